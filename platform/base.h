@@ -41,17 +41,18 @@ enum Error : uint32_t {
   kErrorNameTooLong = 206,
 };
 
-// The number of the calling thread's last failed call. A call that succeeds leaves the old number alone.
+// GetLastError returns the number of the calling thread's last failed call. A call that succeeds leaves the
+// old number alone.
 uint32_t GetLastError();
 void SetLastError(uint32_t error);
 
-// The number for a host errno where no more is known: the folder of an ENOENT path counts as present and
-// EEXIST answers 183. The file services refine both.
+// Returns the error number for a host errno, as far as that alone tells: ENOENT gives kErrorFileNotFound,
+// though the folder may be missing, and EEXIST kErrorAlreadyExists. The file services know more.
 uint32_t ErrorFromErrno(int host_errno);
-// The errno that run-time functions leave for an error number.
+// Returns the errno that run-time functions leave for an error number.
 int ErrnoFromError(uint32_t error);
 
-// Leaves the number and answers what stands for a failure, for `return Fail(...)`.
+// Sets the last error and returns what stands for a failure, so that callers can write `return Fail(...)`.
 template <class Answer = bool>
 Answer Fail(uint32_t error, Answer answer = {}) {
   SetLastError(error);

@@ -15,7 +15,7 @@ inline void PutBlanks(char16_t* text, size_t count) {
     if (count & 1) *text = u' ';
     return;
   }
-  // Eight at a time; the last eight may overlap those before them.
+  // Eight are written at a time; the last eight may overlap those before them.
   size_t filled = std::min(count, kFilledByLoop);
   for (size_t i = 0; i + 8 < filled; i += 8) std::memcpy(text + i, kEight, 8 * sizeof *text);
   std::memcpy(text + filled - 8, kEight, 8 * sizeof *text);

@@ -36,23 +36,25 @@ std::atomic<uint64_t> slept_milliseconds{0};
 
 int64_t UnixSeconds(int64_t utc) { return utc / kStepsPerSecond - kStepsTo1970 / kStepsPerSecond; }
 
-// What the zone adds to UTC at a moment.
+// Returns what the local zone adds to UTC at a moment.
 int64_t ZoneOffset(int64_t utc) {
   time_t seconds = UnixSeconds(utc);
   tm local;
   return localtime_r(&seconds, &local) ? local.tm_gmtoff * kStepsPerSecond : 0;
 }
 
-// The rules of a day before and after the local time are those on both sides of a change near it. Where both
-// fit, the time occurs twice and the earlier rule gives the first one; where none does, the clocks skipped it
-// and the earlier rule gives the moment as far behind the change.
+// Converts a local time, which a change of the clocks may repeat or skip. The rules of the day before and the
+// day after are those on both sides of a change near it. When both fit, the time occurs twice, and the
+// earlier rule gives the first moment; when neither fits, the clocks skipped the time, and the earlier rule
+// gives the moment as far after the change.
 int64_t UtcFromLocal(int64_t local) {
   int64_t before = ZoneOffset(local - kStepsPerDay), after = ZoneOffset(local + kStepsPerDay);
   bool only_later_rule_fits = ZoneOffset(local - before) != before && ZoneOffset(local - after) == after;
   return local - (only_later_rule_fits ? after : before);
 }
 
-// "+02:00" in the form that the host's time functions read, whose sign counts the other way.
+// Writes a zone like "+02:00" as the host's time functions read it: with the opposite sign. A name stays as
+// it is.
 std::string HostZoneName(std::string_view name) {
   if (name[0] != '+' && name[0] != '-') return std::string(name);
   std::string zone = "<>";

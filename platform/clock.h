@@ -17,7 +17,7 @@ struct FileTime {  // 100-nanosecond steps since 1601-01-01 UTC
   bool operator==(const FileTime&) const = default;
 };
 
-struct Moment {         // the same counted as hosts and run-time libraries do
+struct Moment {         // a moment as hosts and run-time libraries count it
   int64_t seconds = 0;  // since 1970-01-01 UTC
   uint32_t nanoseconds = 0;
   bool operator==(const Moment&) const = default;
@@ -32,19 +32,19 @@ int64_t _time64();  // seconds since 1970-01-01 UTC
 void Sleep(uint32_t milliseconds);
 
 // Conversions use the rules that the zone has on the converted date; a time that occurs twice is the first
-// one. False for a value outside its range (the blank packet 0x2020, years before 1601, DOS years outside
-// 1980 to 2107).
+// one. They return false for a value outside its range: a SystemTime of blanks, a year before 1601, a DOS
+// year outside 1980 to 2107.
 bool FileTimeToLocalFileTime(const FileTime& utc, FileTime& local);
 bool LocalFileTimeToFileTime(const FileTime& local, FileTime& utc);
 bool SystemTimeToFileTime(const SystemTime& time, FileTime& result);
 bool FileTimeToSystemTime(const FileTime& time, SystemTime& result);
 bool FileTimeToDosDateTime(const FileTime& time, uint16_t& dos_date, uint16_t& dos_time);
 
-// A span of time for paths on which reading the clock would be felt: most questions read only its seconds.
+// A span of time that is cheap to ask about: most calls of IsOver read only the clock's seconds.
 class Countdown {
  public:
   void Start(uint32_t milliseconds);
-  bool IsOver();  // whether more than that has passed
+  bool IsOver();  // whether more time than that has passed
 
  private:
   uint32_t start_ = 0, length_ = 0;  // ticks

@@ -1,7 +1,7 @@
-// Most texts are ASCII with an accent here and there. Long texts therefore go through in blocks: one question
-// tells which units of a block are odd, the stretches between them are copied whole, and only the odd ones
-// are looked at. What follows a stretch is copied along and overwritten by the next, so every block needs
-// some room behind it; the last units of a text go one by one.
+// Most texts are ASCII with an accent here and there. Long texts therefore go through in blocks: one test
+// tells which units of a block are odd, that is, differ between the encodings; the stretches between them are
+// copied whole, and only the odd ones are looked at. What follows a stretch is copied along and overwritten
+// by the next, so every block needs some room after it; the last units of a text go one by one.
 //
 // The conversions are written once for measuring and for writing: `kWrite` says which.
 #include "platform/code_page.h"
@@ -61,9 +61,10 @@ template <class T>
 using Lanes = std::conditional_t<sizeof(T) == 1, Bytes, Units>;
 
 constexpr size_t kBlock = 4 * kLanes;
-// What both sides must hold from the start of a block on. Its last character may reach three units into the
-// next one, and a stretch is always copied as long as a block. One unit may become three, so the output needs
-// that room; three may become one, so that much text must follow to overwrite what was copied too far.
+// The units that the text and the output must hold from the start of a block on. Its last character may reach
+// three units into the next one, and a stretch is always copied as long as a block. One unit may become
+// three, so the output needs that room; three may become one, so that much text must follow to overwrite what
+// was copied too far.
 constexpr size_t kMargin = 4 * kBlock + 3;
 
 // Which units have another form on the other side.
@@ -77,7 +78,7 @@ Bytes OddLanes(const T& units) {
   return reinterpret_cast<Bytes>(odd);
 }
 
-// One bit for each lane, which is all ones or all zeros.
+// Returns one bit for each lane. A lane is all ones or all zeros.
 uint64_t LaneBits(const Bytes& lanes) {
 #ifdef __SSE2__
   return static_cast<uint64_t>(_mm_movemask_epi8(reinterpret_cast<const __m128i&>(lanes)));
@@ -88,7 +89,7 @@ uint64_t LaneBits(const Bytes& lanes) {
 #endif
 }
 
-// One bit for each odd unit of a block.
+// Returns one bit for each unit of a block, which is set for the odd ones.
 template <Odd kOdd, class In>
 uint64_t OddUnits(const In* block) {
   Lanes<In> part, all{};
@@ -123,13 +124,13 @@ struct Decoded {
   bool bad = false;
 };
 
-// A bad sequence is as long as the longest start of it that could have been a character, so overlong forms
-// and surrogates end at their first byte.
+// Reads a character of several bytes. A bad sequence is as long as the longest start of it that could have
+// been a character, so overlong forms and surrogates end at their first byte.
 [[gnu::noinline]] Decoded DecodeLong(const uint8_t* bytes, size_t length) {
   uint8_t lead = bytes[0];
   uint32_t following = lead >= 0xF0 ? 3 : lead >= 0xE0 ? 2 : 1;
   if (lead < 0xC2 || lead > 0xF4) return {kReplacement, 1, true};
-  // Allowed values of the second byte; all later ones are 0x80 to 0xBF.
+  // These limit the second byte; all later ones are 0x80 to 0xBF.
   uint8_t lowest = lead == 0xE0 ? 0xA0 : lead == 0xF0 ? 0x90 : 0x80;
   uint8_t highest = lead == 0xED ? 0x9F : lead == 0xF4 ? 0x8F : 0xBF;
   char32_t character = lead & (0x3F >> following);
@@ -163,7 +164,7 @@ constexpr size_t UnitsOf(char32_t character) {
   return character < 0x80 ? 1 : character < 0x800 ? 2 : character < 0x10000 ? 3 : 4;
 }
 
-// Write one character; answer its units.
+// Both write one character and return the number of its units.
 size_t Encode(char32_t character, char16_t* output) {
   if (character < 0x10000) {
     output[0] = static_cast<char16_t>(character);
@@ -198,7 +199,8 @@ size_t Encode(char32_t character, char* output) {
   return 4;
 }
 
-// ---- UTF-8 and UTF-16, in both directions. Answers the units written, or one of the failures above.
+// ---- UTF-8 and UTF-16, in both directions. Transcode returns the number of units written, or one of the
+// failures above.
 
 template <bool kWrite, class In, class Out>
 int64_t Transcode(const In* text, size_t length, Out* output, size_t room, bool strict = false) {
@@ -256,7 +258,7 @@ void CopyAnsi(const In* text, size_t length, Out* output, Convert convert) {
   for (; at < length; ++at) output[at] = convert(text[at]);
 }
 
-// The answer of a conversion as the callers know it: 0 with an error number for every failure.
+// Turns the result of a conversion into what callers get: 0 with an error number for every failure.
 int Answer(int64_t result) {
   if (result == kNoRoom) SetLastError(kErrorInsufficientBuffer);
   if (result == kBadText || result > INT_MAX) SetLastError(kErrorInvalidParameter);

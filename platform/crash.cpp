@@ -44,7 +44,8 @@ bool IsOurs(const struct sigaction& action) {
   return action.sa_flags & SA_SIGINFO && action.sa_sigaction == HandleFault;
 }
 
-// The former actions hold from now on, each once: one of them may be a host's handler that calls ours again.
+// Puts the former actions back, each only once: one of them may be a host's handler that calls ours again. A
+// signal that was sent is raised again for them.
 void HandOn(int signal, bool was_sent) {
   for (FaultSignal& fault : fault_signals) {
     sigaction(fault.number, &fault.former, nullptr);
@@ -53,8 +54,8 @@ void HandOn(int signal, bool was_sent) {
   if (was_sent) raise(signal);
 }
 
-// Sends the signal to this thread when the time is up. Made by the host's calls themselves, since the
-// library's may allocate.
+// Sends the signal to this thread when the time is up. It is made by system calls, since the C library's
+// functions may allocate.
 class Alarm {
  public:
   Alarm(int signal, uint32_t thread) {
@@ -77,7 +78,7 @@ class Alarm {
   bool is_set_;
 };
 
-// Whether the thread that failed first has handed its fault on.
+// Waits for the thread that failed first, and returns whether it has handed its fault on.
 bool HasOtherThreadEnded() {
   constexpr timespec kStep = {0, 10'000'000};
   for (uint32_t waited = 0; waited < time_limit && failing_thread; waited += 10) nanosleep(&kStep, nullptr);
@@ -100,7 +101,8 @@ void HandleFault(int signal, siginfo_t* information, void* context) {
   }
   HandOn(signal, was_sent);
   if (first == thread && was_sent) {
-    // A host's handler has let the filter go on that came to no end.
+    // The host's handler has returned. Going on would resume a filter that never ends, so the process ends
+    // here.
     ::signal(signal, SIG_DFL);
     raise(signal);
   }

@@ -14,12 +14,12 @@ struct ExceptionInformation {
   const void* context;  // ucontext_t of the failing thread
 };
 
-// Runs on the failing thread, may open files and allocate, and answers 0. The fault then goes to the action
-// that was there before: a host's own handler, or the end of the process with its core file. A second fault
-// inside the filter, or ten seconds without an end, leads there at once.
+// A filter runs on the failing thread, may open files and allocate, and returns 0. The fault then goes to the
+// action that was there before: a host's own handler, or the end of the process with its core file. A second
+// fault inside the filter, or ten seconds without an end, leads there at once.
 using ExceptionFilter = int32_t (*)(const ExceptionInformation& information);
 
-// Null puts the former actions back. Answers the filter that was installed.
+// Installs a filter; null puts the former actions back. Returns the filter that was installed before.
 ExceptionFilter SetUnhandledExceptionFilter(ExceptionFilter filter);
 
 // Gives the calling thread a stack for the filter, so that it also runs after a stack overflow. Every thread

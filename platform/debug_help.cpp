@@ -109,8 +109,9 @@ void PrintModules(DumpFile& dump) {
       &dump);
 }
 
-// What lies above a stack is no part of a dump: above the first thread's are the command line and the
-// environment with its secrets, above any other's the thread's record and then foreign memory.
+// Returns where the dump of a stack ends. What lies above the stack is left out: above the first thread's are
+// the command line and the environment with its secrets, above any other's the thread's record and then
+// foreign memory.
 uint64_t EndOfStackPart(uint64_t address) {
   constexpr uint64_t kMost = 64 * 1024;
   uint64_t end = address + kMost;
@@ -120,7 +121,8 @@ uint64_t EndOfStackPart(uint64_t address) {
   return end;
 }
 
-// Read through the host's file of this process, so that a wild stack pointer is no second fault.
+// Reads the stack through the host's file of this process, so that a wild stack pointer causes no second
+// fault.
 void PrintStackMemory(DumpFile& dump, uint64_t address) {
   int memory = open("/proc/self/mem", O_RDONLY | O_CLOEXEC);
   if (memory < 0) return;
@@ -248,7 +250,7 @@ bool SymInitialize() {
 
 void DebugHelp::Capture(StackFrame&) {}
 
-// A frame is known by its place on the stack, since the frame that asks has gone on.
+// The frame is found again by its place on the stack, since the function that asks has gone on meanwhile.
 bool DebugHelp::Walk(StackFrame& frame) {
   Trace trace;
   TakeTrace(trace);
@@ -264,7 +266,8 @@ int32_t DebugHelp::SymbolKind(uint64_t address) {
   return dladdr(reinterpret_cast<void*>(address), &module) ? kExportedSymbols : kNoModule;
 }
 
-// A frame goes on behind its call: the byte before still belongs to the calling function and line.
+// The address is where a frame goes on after its call. The byte before still belongs to the calling function
+// and line.
 bool DebugHelp::SymbolAt(uint64_t address, CodeSymbol& symbol) {
   FoundSymbol found = FindSymbol(address - 1);
   Dl_info exported;

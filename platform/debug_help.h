@@ -20,19 +20,19 @@ bool MiniDumpWriteDump(uint32_t process_id, Handle file, uint32_t type,
 struct StackFrame {
   uint64_t instruction = 0, stack = 0;
 };
-// The frame that calls this.
+// Fills in the frame of the caller.
 void RtlCaptureContext(StackFrame& context);
-// To the frame's caller. False or an instruction of 0 ends the stack.
+// Moves to the frame's caller. The stack ends when this returns false or gives an instruction of 0.
 bool StackWalk64(StackFrame& frame);
 
-// Called once in a process before names are asked for.
+// Both are called once in a process, before names are asked for.
 void SymSetOptions(uint32_t options);
 bool SymInitialize();
 
 enum : int32_t { kNoModule = -1, kExportedSymbols = 4 };
 
 struct CodeSymbol {
-  std::u16string name;  // without its arguments
+  std::u16string name;  // a function's name without its arguments
   uint64_t displacement = 0;
 };
 struct CodeLine {
@@ -44,30 +44,31 @@ struct FrameSymbol {
   bool is_parameter = false;
   uint32_t type = 0;
 };
-struct SymbolType {        // what is given first holds:
-  std::u16string name;     // its own name,
+struct SymbolType {        // the first of these that is set describes the type:
+  std::u16string name;     // the type's own name,
   uint32_t points_to = 0;  // the type it points to,
   uint32_t base_type = 0;  // the number of a base type
 };
 
-// What call stacks are made of. Everything comes from the host's unwinder and symbols; a test replaces what
+// Reads call stacks and symbols. Everything comes from the host's unwinder and symbols; a test replaces what
 // it needs.
 class DebugHelp {
  public:
   virtual ~DebugHelp() = default;
-  virtual void Capture(StackFrame& context);  // holds the caller of RtlCaptureContext already
+  virtual void Capture(StackFrame& context);  // `context` holds the caller of RtlCaptureContext already
   virtual bool Walk(StackFrame& frame);
-  // Kind of the symbols that the module at an address has (0 none, 3 pdb, 4 exported names ...).
+  // Returns the kind of symbols that the module at an address has (0 none, 3 pdb, 4 exported names ...).
   virtual int32_t SymbolKind(uint64_t address);
   virtual bool SymbolAt(uint64_t address, CodeSymbol& symbol);
   virtual bool LineAt(uint64_t address, CodeLine& line);
-  // Until the callback answers false. The host's provider knows none.
+  // Calls back for each parameter and variable of a frame, until the callback returns false. The host's
+  // symbols tell of none.
   virtual void EnumSymbols(const StackFrame& frame, const std::function<bool(const FrameSymbol&)>& callback);
   virtual bool TypeOf(uint32_t type, SymbolType& description);
 };
 DebugHelp& TheDebugHelp();
 
-// "dbghelp.dll" and "KERNEL32", which callers look for by name.
+// Returns "dbghelp.dll" and "KERNEL32", which callers look for by name.
 std::vector<RegisteredLibrary> DebugHelpLibraries();
 
 }  // namespace platform

@@ -27,7 +27,7 @@ size_t FindNoCase(std::u16string_view text, std::u16string_view part, size_t fro
   return text.npos;
 }
 
-// True when `folder` stands in the path as whole names with something below it.
+// Returns true when `folder` stands in the path as whole names with something below it.
 bool LiesBelow(std::u16string_view path, std::u16string_view folder) {
   if (folder.ends_with(u'\\')) folder.remove_suffix(1);
   for (size_t at = FindNoCase(path, folder); at != path.npos; at = FindNoCase(path, folder, at + 1))

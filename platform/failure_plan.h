@@ -38,9 +38,9 @@ enum class Operation {
   kEndPage,
   kEndDocument,
   kSpooler,       // writing the document; "disk full" is told apart
-  kCreateWindow,  // by class
-  kCreateDialog,  // by caption
-  kAddToList,     // by text: list boxes, combo boxes, list views
+  kCreateWindow,  // named by its class
+  kCreateDialog,  // named by its caption
+  kAddToList,     // named by its text; list boxes, combo boxes, list views
   kCreateMenu,
   kInsertIntoMenu,
   kDeferMoves,
@@ -71,7 +71,7 @@ struct Verdict {
 extern std::atomic<bool> failure_plan_active;
 Verdict AskFailurePlan(Operation operation, std::u16string_view name);
 
-// Asked by every operation that can be planned to fail. Leaves the error number when it does.
+// Tells an operation whether it is planned to fail. The error number is set then.
 inline Verdict Planned(Operation operation, std::u16string_view name = {}) {
   if (!failure_plan_active.load(std::memory_order_relaxed)) [[likely]]
     return {};

@@ -86,8 +86,8 @@ class HostFile {
 constexpr uint32_t kNotedAttributes = FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_SYSTEM | FILE_ATTRIBUTE_ARCHIVE;
 
 struct Notes {
-  int64_t attributes = -1;  // never set
-  uint64_t creation = 0;    // never set
+  int64_t attributes = -1;  // -1: never set
+  uint64_t creation = 0;    // 0: never set
   bool operator==(const Notes&) const = default;
 };
 
@@ -134,7 +134,7 @@ bool WriteNotes(const HostFile& file, const struct statx& status, const Notes& n
   return true;
 }
 
-// Brings notes and mode of a file up to date, also of a read-only one.
+// Brings notes and mode of a file up to date, even of a read-only one.
 bool SetNotesAndMode(const HostFile& file, const struct statx& status, const Notes& notes, mode_t mode) {
   if (ReadNotes(file, status) != notes) {
     const bool is_writable = status.stx_mode & S_IWUSR;
@@ -195,7 +195,7 @@ struct File : Object {
   std::string delete_on_close;  // host path, or empty
 };
 
-// The file of a handle that may be used in a way (`access` bits), else null and an error number.
+// Returns the file of a handle that was opened with these bits of `access`, else null with an error number.
 std::shared_ptr<File> Use(Handle handle, uint32_t access) {
   std::shared_ptr<File> file = FindObject<File>(handle);
   if (!file || (file->access & access) == access) return file;
@@ -247,10 +247,10 @@ bool IsFolder(const std::string& host_path) {
   return stat(host_path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
 }
 
-// "C:" of a path, or the start of a share.
+// Returns the drive of a path ("C:"), or the start of a share.
 std::u16string DriveOf(const char16_t* path) { return FullPath(path).substr(0, 2); }
 
-// Renames a file that nobody has open. Answers 0 or an errno.
+// Renames a file that nobody has open. Returns 0 or an errno.
 int RenameUnused(const std::string& from, const std::string& to, bool may_exist) {
   const FileClaim claim(from);
   if (claim.error() == kErrorSharingViolation) return EBUSY;
@@ -278,8 +278,8 @@ bool KeepOnlyCopy(const std::string& source, const std::string& copy) {
   return Fail(error);
 }
 
-// A copy beside the target of a file that lies on another file system. Empty, with an error number, when that
-// fails.
+// Copies a file that lies on another file system into the target's folder. Returns the copy's path, which is
+// empty, with an error number, when that fails.
 std::string CopyBeside(int from, const std::string& target) {
   const std::string copy = target + NewFileSuffix();
   const mode_t mode = StatusOf(from).st_mode & 0777;
@@ -295,13 +295,14 @@ std::string CopyBeside(int from, const std::string& target) {
 
 constexpr auto kSameOwner = static_cast<uid_t>(-1);
 
-// The host would let everybody who may write a folder replace the files in it.
+// Returns whether this user may write the file itself. The host would let everybody who may write a folder
+// replace the files in it.
 bool MayBeWritten(const FileClaim& claim, const std::string& host_path) {
   return (StatusOf(claim.descriptor()).st_mode & S_IWUSR) &&
          faccessat(AT_FDCWD, host_path.c_str(), W_OK, AT_EACCESS) == 0;
 }
 
-// Owner, rights, attributes and creation time of a file go over to the one that replaces it.
+// Gives a file that replaces an old one the old one's owner, rights, attributes and creation time.
 bool TakeOverIdentity(const std::string& old_file, const std::string& new_file) {
   const HostFile from(old_file), to(new_file);
   struct statx old_status, new_status;
@@ -346,7 +347,7 @@ bool FitsFilePattern(std::u16string_view name, std::u16string_view pattern) {
          FitsPattern(name, pattern.substr(0, pattern.size() - 2));
 }
 
-// By upper-cased name.
+// Orders entries by their upper-cased names.
 bool ComesBefore(const FolderEntry& a, const FolderEntry& b) {
   const auto order = std::lexicographical_compare_three_way(
       a.name.begin(), a.name.end(), b.name.begin(), b.name.end(),
@@ -569,7 +570,7 @@ bool ReplaceFileW(const char16_t* target, const char16_t* new_file) {
   const FileClaim new_claim(from.path);
   if (new_claim.error()) return Fail(new_claim.error());
   if (new_claim.descriptor() < 0 || IsFolder(to.path)) return Fail(kErrorAccessDenied);
-  // Before the target is claimed: others wait for a claim only a short time.
+  // This comes before the target is claimed, since others wait for a claim only a short time.
   if (fsync(new_claim.descriptor()) != 0) return Fail(ErrorFromErrno(errno));
   const FileClaim old_claim(to.path);
   const bool is_missing = old_claim.error() == kErrorFileNotFound;

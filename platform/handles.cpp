@@ -52,7 +52,7 @@ struct ErrorRow {
   int runtime_errno;
 };
 
-// The first row of an errno and the first row of an error number hold.
+// The first row with an errno gives its error number, and the first with an error number its errno.
 constexpr ErrorRow kErrorRows[] = {
     {ENOENT, kErrorFileNotFound, ENOENT},     {ENOTDIR, kErrorPathNotFound, ENOENT},
     {ELOOP, kErrorPathNotFound, ENOENT},      {EMFILE, kErrorTooManyOpenFiles, EMFILE},

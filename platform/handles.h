@@ -12,17 +12,18 @@ namespace platform {
 // What a handle stands for. Derived classes are found by their type.
 struct Object {
   virtual ~Object() = default;
-  // Ends the object for CloseHandle. False leaves an error number; the handle is gone all the same.
+  // Ends the object for CloseHandle. When it returns false it has left an error number; the handle is gone
+  // all the same.
   virtual bool Close() { return true; }
-  // False for what is ended by a function of its own that counts or guards it: CloseHandle refuses it.
+  // Returns false for an object that only a function of its own may end: CloseHandle refuses it.
   virtual bool IsClosable() const { return true; }
-  // Name for the report of what was left open (test_hooks.h).
+  // Returns the name for the report of what was left open (test_hooks.h).
   virtual const char* Kind() const = 0;
 };
 
 Handle AddHandle(std::shared_ptr<Object> object);
 
-// The object of a live handle, else null and error 6.
+// Returns the object of a live handle, else null with kErrorInvalidHandle.
 std::shared_ptr<Object> FindObject(Handle handle);
 
 template <class T>
@@ -32,10 +33,11 @@ std::shared_ptr<T> FindObject(Handle handle) {
   return object;
 }
 
-// Takes a handle out of the table; null and error 6 when it is not live.
+// Takes a handle out of the table and returns its object, or null with kErrorInvalidHandle when it is not
+// live.
 std::shared_ptr<Object> RemoveHandle(Handle handle);
 
-// For files, events and searches. A second close is refused.
+// Closes a file, an event or a search. A second close is refused.
 bool CloseHandle(Handle handle);
 
 }  // namespace platform

@@ -62,7 +62,8 @@ void Unlink(uint32_t& list, uint32_t chunk) {
 
 class ChunkRange {
  public:
-  // The first of `count` chunks side by side, or 0. Bytes from its `written` on are zero, its marks are 0.
+  // Returns the first of `count` chunks side by side, or 0. Its bytes from `written` on are zero, and so are
+  // its marks.
   uint32_t Take(uint32_t count) {
     std::unique_lock lock(lock_);
     for (uint32_t i = kept_count_; i-- > 0;) {
@@ -106,7 +107,8 @@ class ChunkRange {
     return run;
   }
 
-  // Free chunks must be zero, and the host does not take pages back that the program has locked in memory.
+  // Gives the pages of a run back to the host and puts it into the lists of free ones, whose bytes must be
+  // zero. The host refuses pages that the program has locked in memory: they are cleared here.
   void Free(Run run, std::unique_lock<std::mutex>& lock) {
     lock.unlock();
     char* start = ChunkStart(run.first);
@@ -182,7 +184,8 @@ class ChunkRange {
     return true;
   }
 
-  // Reserves address space without rights: it costs nothing until it is opened. Less when the host refuses.
+  // Reserves address space without rights: it costs nothing until it is opened. Reserves less when the host
+  // refuses.
   bool Reserve() {
     constexpr size_t kPerChunk =
         kChunkSize + kMarksPerChunk * sizeof(Mark) + sizeof(ChunkUse) + sizeof(ChunkLabel);
@@ -213,7 +216,7 @@ class ChunkRange {
   uint32_t reserved_ = 0, opened_ = 0;  // chunks
   uint64_t filled_ = 0;                 // which lists of free runs hold any
   uint32_t free_[64] = {};
-  Run kept_[kMostKept + 1] = {};  // in the order in which they came
+  Run kept_[kMostKept + 1] = {};  // runs that were given back last, the oldest first
   uint32_t kept_count_ = 0, kept_chunks_ = 0;
 };
 constinit ChunkRange range;
@@ -252,8 +255,8 @@ uint32_t BlockHeap::OpenChunk(size_t slot_class) {
   return chunk;
 }
 
-// The first open chunk has no free slot. Takes the next one that was never used; when there is none, the
-// chunk is full and the next one's turn has come.
+// Takes a slot that was never used, after the first open chunk has run out of freed ones. A chunk that has
+// neither is full, and the next one's turn comes.
 void* BlockHeap::GetFreshSlot(size_t size) {
   size_t slot_class = SlotClass(size + kBlockOverhead);
   uint32_t chunk;
@@ -269,8 +272,8 @@ void* BlockHeap::GetFreshSlot(size_t size) {
   }
   if (!chunk) {
     if (!(chunk = OpenChunk(slot_class))) return nullptr;
-    // It is likely to be filled as well, and its pages come cheaper at once. If the host refuses they come
-    // singly.
+    // The new chunk is likely to be filled as well, and its pages come cheaper all at once. If the host
+    // refuses, they come one by one.
     if (has_filled_one && UseOf(chunk).written == 0)
       madvise(ChunkStart(chunk), kChunkSize, MADV_POPULATE_WRITE);
   }

@@ -37,8 +37,8 @@ constexpr Mark FreeMark(uint32_t next) { return static_cast<Mark>(kFreeMark - st
 constexpr uint32_t NextFree(Mark mark) { return kFreeMark - mark; }
 static_assert(kFreeMark - int32_t{kMarksPerChunk} >= INT16_MIN);
 
-// What only a chunk's heap needs to know, and the common range while no heap has the chunk. The neighbour may
-// belong to another thread, so each has a cache line of its own.
+// What a chunk's heap keeps about it, and the common range while no heap has it. The chunk beside it may
+// belong to another thread, so each record has a cache line of its own.
 struct alignas(64) ChunkUse {
   std::atomic<int64_t> run_mark;  // like a Mark, for the large block that begins here
   uint32_t run_length;            // chunks of that block, or of the free run that begins or ends here
@@ -66,7 +66,7 @@ inline std::atomic<Mark>& MarkOf(uint32_t chunk, uint32_t slot) {
   return tables.marks[size_t{chunk} * kMarksPerChunk + slot];
 }
 
-// Marks a slot as used by a block and answers where its data begins.
+// Marks a slot as used by a block and returns where its data begins.
 inline char* Occupy(uint32_t chunk, uint32_t slot, size_t size) {
   ChunkUse& use = UseOf(chunk);
   use.in_use += 1;
@@ -78,7 +78,7 @@ inline char* Occupy(uint32_t chunk, uint32_t slot, size_t size) {
 
 }  // namespace heap_tables
 
-// Whether memory belongs to the heaps and can be read, whatever it holds. For owners of blocks.
+// Returns whether memory belongs to the heaps and can be read, in a block or not.
 inline bool IsReadable(void* address, size_t size) {
   using heap_tables::tables;
   uintptr_t offset = reinterpret_cast<uintptr_t>(address) - tables.range.load(std::memory_order_relaxed);
@@ -86,7 +86,7 @@ inline bool IsReadable(void* address, size_t size) {
          !__asan_region_is_poisoned(address, size);
 }
 
-// One heap. Its user sees to it that one thread at a time works with it.
+// A heap. Its user must see to it that only one thread at a time works with it.
 class BlockHeap {
  public:
   // The number tells blocks of different heaps apart.
@@ -95,7 +95,7 @@ class BlockHeap {
 
   uint32_t number() const { return number_; }
 
-  // `size` zeroed bytes, or null. The contents of header and trailer are undefined.
+  // Returns `size` zeroed bytes, or null. The contents of header and trailer are undefined.
   void* Get(size_t size);
   // Takes back a block of this heap that is in use, as FindBlock found it.
   void Give(void* data, const FoundBlock& block);

@@ -17,13 +17,13 @@ namespace platform {
 
 class HostLibrary {
  public:
-  // By the name of one that the kernel was built with (cmake/host_libraries.cmake): the version whose headers
-  // it knows is loaded. Any other by its file.
+  // A library that the kernel was built with goes by its name (cmake/host_libraries.cmake), which loads the
+  // version whose headers the kernel knows. Any other goes by its file.
   explicit HostLibrary(const char* name);
   HostLibrary(const HostLibrary&) = delete;
-  // False where the host has no such library, or one without a function that is needed.
+  // Is false where the host has no such library, or one without a function that is needed.
   explicit operator bool() const { return is_complete_; }
-  // As messages name it: "libxml2.so.2".
+  // Returns the file of a library as messages name it: "libxml2.so.2".
   static std::string_view FileOf(std::string_view name);
 
  protected:

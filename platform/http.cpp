@@ -49,14 +49,14 @@ struct Curl : HostLibrary {
   ZQ_HOST_FUNCTION(curl_slist_free_all);
 };
 
-// Null where the host has no libcurl.
+// Returns null where the host has no libcurl.
 const Curl* TheCurl() {
   static const Curl& curl = *new Curl;
   static const bool is_ready = curl && curl.curl_global_init(CURL_GLOBAL_DEFAULT) == CURLE_OK;
   return is_ready ? &curl : nullptr;
 }
 
-// Writing to a connection that the server has closed would end the process by a signal.
+// Holds SIGPIPE back, by which writing to a connection that the server has closed would end the process.
 class WithoutPipeSignal {
  public:
   WithoutPipeSignal() {
@@ -101,7 +101,8 @@ bool IsBypassed(std::u16string_view host, std::u16string_view bypass) {
   return false;
 }
 
-// A "=" behind a ":" belongs to a password in the address, not to a list by kind.
+// Returns the proxy for a kind of request, "http" or "https". A "=" after a ":" belongs to a password in the
+// address, not to a list by kind.
 std::u16string ProxyOfKind(std::u16string_view proxy, std::u16string_view kind) {
   if (proxy.find(u'=') >= proxy.find(u':')) return std::u16string(proxy);
   for (const std::u16string& part : Split(proxy, u"; ")) {
@@ -110,7 +111,8 @@ std::u16string ProxyOfKind(std::u16string_view proxy, std::u16string_view kind) 
   return {};
 }
 
-// The environment's list is separated by commas, and "example.org" stands for the hosts below it, too.
+// Translates the list in no_proxy. That is separated by commas, and "example.org" stands for the hosts below
+// it, too.
 std::u16string BypassFromEnvironment(std::u16string_view no_proxy) {
   std::u16string bypass;
   for (std::u16string_view entry : Split(no_proxy, u", ")) {
@@ -169,7 +171,7 @@ class Request : public Object {
   std::chrono::seconds time_limit_{HttpSettings().time_limit};
 
   uint64_t left_to_send_ = 0;
-  std::span<const char> data_;  // the caller's, during a write
+  std::span<const char> data_;  // what a write has still to send of the caller's data
   bool wants_data_ = false;
   bool no_more_data_ = false;
   bool is_answered_ = false;
@@ -233,7 +235,7 @@ size_t Request::GiveData(char* buffer, size_t, size_t room, void* argument) {
   return size;
 }
 
-// The status is all that counts: the answer's text ends the transfer.
+// Ends the transfer when the answer's text begins: only its status counts.
 size_t Request::TakeAnswer(char*, size_t, size_t, void* request) {
   static_cast<Request*>(request)->is_answered_ = true;
   return 0;
@@ -259,7 +261,7 @@ void Request::DriveUntil(Condition is_reached) {
 
 bool Request::Send(uint64_t total_length) {
   left_to_send_ = total_length;
-  AddHeader(u"Expect:");  // without a value: not sent
+  AddHeader(u"Expect:");  // a header without a value is not sent
   for (const std::u16string& header : headers_)
     header_list_ = curl_.curl_slist_append(header_list_, Utf8(header).c_str());
   curl_.curl_easy_setopt(transfer_, CURLOPT_HTTPHEADER, header_list_);

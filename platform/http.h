@@ -17,19 +17,20 @@ struct HttpProxyConfig : HttpProxy {
   bool detects_automatically = false;
   std::u16string script;  // address of a configuration script
 };
-// From http_proxy, https_proxy and no_proxy; all empty without them. False: use none.
+// Reads the user's proxies from http_proxy, https_proxy and no_proxy; all is empty without them. False means
+// that no proxy is to be used.
 bool WinHttpGetIEProxyConfigForCurrentUser(HttpProxyConfig& config);
 
 struct HttpProxyOptions {
   bool detects_automatically = false;
   std::u16string script;
 };
-// False: there is no automatic answer, the configured proxy holds.
+// Returns false when no proxy is found automatically; the configured one then holds.
 bool WinHttpGetProxyForUrl(Handle session, const char16_t* address, const HttpProxyOptions& options,
                            HttpProxy& proxy);
 
-// ---- Requests. A failure answers null or false with an error number. Handles are closed one by one, in any
-// order.
+// ---- Requests. A call that fails returns null or false with an error number. Handles are closed one by one,
+// in any order.
 
 enum : uint32_t { WINHTTP_ACCESS_TYPE_NO_PROXY = 1, WINHTTP_ACCESS_TYPE_NAMED_PROXY = 3 };
 enum : uint32_t { WINHTTP_FLAG_SECURE = 0x00800000 };
@@ -37,9 +38,9 @@ enum : uint32_t { WINHTTP_FLAG_SECURE = 0x00800000 };
 Handle HttpOpenSession(const char16_t* user_agent, uint32_t access_type, const char16_t* proxy = nullptr,
                        const char16_t* bypass = nullptr);
 Handle HttpConnect(Handle session, const char16_t* host, uint16_t port);
-// No traffic yet. The only method is "POST".
+// Prepares a request, without any traffic yet. The only method is "POST".
 Handle HttpOpenRequest(Handle connection, const char16_t* method, const char16_t* page, uint32_t flags);
-// "Name: value", with or without line end; replaces a header of the same name.
+// Adds a header "Name: value", with or without line end. It replaces one of the same name.
 bool HttpAddHeader(Handle request, const char16_t* header);
 // Connects and sends the head, which announces exactly that length.
 bool HttpSend(Handle request, uint64_t total_length);

@@ -37,13 +37,13 @@ std::u16string_view Trim(std::u16string_view text) {
 
 struct Section {
   std::u16string_view name;
-  size_t end;  // behind its last filled line, where a new key goes
+  size_t end;  // of its last filled line, after which a new key goes
 };
 
 struct Setting {
   size_t section;
   std::u16string_view key;
-  size_t value, end;  // its place in the text, with the blanks behind it
+  size_t value, end;  // the value's place in the text, with the blanks after it
   bool has_equals;
 };
 
@@ -66,7 +66,7 @@ struct Settings {
     return found == settings.end() ? nullptr : &*found;
   }
 
-  // Without the blanks and one pair of quotes around it.
+  // Returns a value without the blanks and one pair of quotes around it.
   std::u16string_view ValueOf(const Setting& setting) const {
     const std::u16string_view value =
         Trim(std::u16string_view(text).substr(setting.value, setting.end - setting.value));
@@ -148,7 +148,8 @@ std::u16string Decode(const Content& content) {
   return text;
 }
 
-// In the encoding of the old content, or in UTF-8 when that cannot hold the text or would be read as another.
+// Encodes a text like the old content, or in UTF-8 when that encoding cannot hold it or would be taken for
+// another.
 std::string Encode(std::u16string_view text, const Content& old_content) {
   const std::string mark = old_content.bytes.substr(0, old_content.mark_size);
   const bool is_ansi = old_content.encoding == TextEncoding::kAnsi;
@@ -188,7 +189,8 @@ bool GetStamp(const std::string& host_path, Stamp& stamp) {
   return true;
 }
 
-// The host's change times advance in steps: a file that has just changed may change again unseen.
+// Returns whether a file's stamp can be trusted. The host's change times advance in steps, so a file that has
+// just changed may change again unseen.
 bool IsSettled(const Stamp& stamp) {
   timespec now;
   clock_gettime(CLOCK_REALTIME, &now);
@@ -201,7 +203,7 @@ std::shared_ptr<const Settings> Load(const std::string& host_path) {
   std::lock_guard lock(Kept().mutex);
   const auto found = Kept().by_path.find(host_path);
   if (found != Kept().by_path.end() && found->second.stamp == stamp) return found->second.settings;
-  const bool was_settled = IsSettled(stamp);  // before the reading, however long that takes
+  const bool was_settled = IsSettled(stamp);  // asked before the reading, which may take long
   Content content;
   if (!ReadContent(host_path, content)) return nullptr;
   auto settings = std::make_shared<const Settings>(Decode(content));
@@ -304,7 +306,7 @@ bool WritePrivateProfileStringW(const char16_t* section, const char16_t* key, co
   HostPath host = ToHostPath(file, PathUse::kNew);
   if (!host) return Fail(host.error);
 
-  // One writer at a time in a folder. The file itself cannot be the lock, since it is replaced.
+  // Only one writer at a time works in a folder. The file itself cannot be the lock, since it is replaced.
   const std::string host_folder = HostFolderOf(FollowLinks(host.path));
   const Descriptor folder(open(host_folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (!LockOutOthers(folder.value, std::chrono::seconds(10))) return Fail(kErrorSharingViolation);

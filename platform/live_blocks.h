@@ -12,7 +12,7 @@
 
 namespace platform {
 
-// What stands before and behind the data of every block, for the owner of the heap to use.
+// The bytes before and after the data of every block, which the owner of the heap may use.
 inline constexpr size_t kBlockHeader = 32;
 inline constexpr size_t kBlockTrailer = 10;
 
@@ -35,14 +35,14 @@ namespace heap_tables {
 inline constexpr uint32_t kChunkSize = 1 << 16;
 inline constexpr uint32_t kMostSmall = 28672 - kBlockHeader - kBlockTrailer;
 
-// Above 0: in use, size + 1. 0: not handed out since the chunk was opened. From -1 to -(kMostSmall + 1):
-// spoiled, -(size + 1). Below: free.
+// What is known about a slot. Above 0: in use, size + 1. 0: not handed out since the chunk was opened. From
+// -1 to -(kMostSmall + 1): spoiled, -(size + 1). Below: free.
 using Mark = int16_t;
-// More than there are slots, and an odd number of cache lines: the marks of many chunks then spread over the
-// whole cache.
+// This is more than there are slots, and an odd number of cache lines: the marks of many chunks then spread
+// over the whole cache.
 inline constexpr uint32_t kMarksPerChunk = 1376;
 
-// One word, so that it is read as a whole.
+// What a chunk holds, and for which heap. It is one word, so that it is read as a whole.
 class ChunkLabel {
  public:
   constexpr ChunkLabel() = default;
@@ -63,10 +63,11 @@ class ChunkLabel {
   uint64_t bits_ = 0;
 };
 
-// Written once, before `opened` and `reserved` get their first value.
+// Where the range and its tables lie. That is written once, before `opened` and `reserved` get their first
+// value.
 struct Tables {
   std::atomic<uintptr_t> opened{0};  // bytes of the range that are in service
-  std::atomic<uintptr_t> range{0};   // its start
+  std::atomic<uintptr_t> range{0};   // where the range starts
   std::atomic<Mark>* marks = nullptr;
   std::atomic<ChunkLabel>* labels = nullptr;
   std::atomic<uintptr_t> reserved{0};  // bytes of the range
@@ -75,21 +76,21 @@ extern __attribute__((visibility("hidden"))) Tables tables;
 
 inline constexpr uintptr_t kOutside = ~uintptr_t{0};
 
-// The distance of an address from the start of the range.
+// Returns the distance of an address from the start of the range, or kOutside.
 inline uintptr_t OffsetOf(const void* address) {
   uintptr_t opened = tables.opened.load(std::memory_order_acquire);
   uintptr_t offset = reinterpret_cast<uintptr_t>(address) - tables.range.load(std::memory_order_relaxed);
   return offset < opened ? offset : kOutside;
 }
 
-// Where in a chunk with slots an offset lies.
+// The slot in which an offset lies, in a chunk that has slots.
 struct SlotPosition {
   SlotPosition(uintptr_t offset, ChunkLabel label)
       : slot(offset % kChunkSize * label.reciprocal() >> 32),
         in_data(static_cast<int64_t>(offset % kChunkSize - slot * label.slot_size() - kBlockHeader)),
         mark(tables.marks[offset / kChunkSize * kMarksPerChunk + slot].load(std::memory_order_relaxed)) {}
   uint32_t slot;
-  int64_t in_data;  // bytes behind the start of the slot's data; below 0 in its header
+  int64_t in_data;  // bytes from the start of the slot's data; below 0 in its header
   int64_t mark;
 };
 
@@ -98,7 +99,7 @@ FoundBlock FindLargeBlock(uintptr_t offset, ChunkLabel label);
 
 }  // namespace heap_tables
 
-// What is known about a block by the address of its data.
+// Returns what is known about a block by the address of its data.
 inline FoundBlock FindBlock(const void* data) {
   using namespace heap_tables;
   uintptr_t offset = OffsetOf(data);
@@ -118,7 +119,8 @@ inline FoundBlock FindBlock(const void* data) {
   return {static_cast<size_t>(-at.mark - 1), at.slot, label.heap(), BlockState::kSpoiled};
 }
 
-// Bytes from the address to the end of the block in use that it lies in; below 0 when it lies in none.
+// Returns the number of bytes from an address to the end of the block in use that it lies in, or a negative
+// number when it lies in none.
 inline int64_t BytesInBlock(const void* address) {
   using namespace heap_tables;
   uintptr_t offset = OffsetOf(address);
@@ -130,7 +132,7 @@ inline int64_t BytesInBlock(const void* address) {
   return at.in_data < 0 ? -1 : at.mark - 1 - at.in_data;
 }
 
-// Whether the address lies in the range of the heaps, in a block or not.
+// Returns whether an address lies in the range of the heaps, in a block or not.
 inline bool IsHeapAddress(const void* address) {
   uintptr_t reserved = heap_tables::tables.reserved.load(std::memory_order_acquire);
   return reinterpret_cast<uintptr_t>(address) - heap_tables::tables.range.load(std::memory_order_relaxed) <

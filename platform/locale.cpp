@@ -82,7 +82,7 @@ constexpr LocaleRow kLocales[] = {
     {0x0804, "zh_CN", {u"¥", u"2", u"/", u":", u".", u","}},
     {0x0404, "zh_TW", {u"NT$", u"2", u"/", u":", u".", u","}},
 };
-// One that the table lacks and the C library has.
+// The identifier of the host's locale when only the C library knows it, not the table.
 constexpr uint32_t kHostsOwn = 0x1000;
 
 std::string HostLocaleName() {
@@ -99,7 +99,7 @@ std::optional<HostItems> ItemsOfCLibrary(const std::string& name) {
   const locale_t locale = newlocale(LC_ALL_MASK, known.c_str(), nullptr);
   if (!locale) return std::nullopt;
   const auto text = [&](nl_item item) { return Utf16(nl_langinfo_l(item, locale)); };
-  // The character behind the first of a format's letters: "/" of "%d/%m/%y".
+  // Returns the character after a format's first letter: "/" of "%d/%m/%y".
   const auto separator = [](std::u16string_view format) {
     const size_t first = format.find(u'%');
     return std::u16string(
@@ -111,7 +111,7 @@ std::optional<HostItems> ItemsOfCLibrary(const std::string& name) {
   if (time == u"%T" || time == u"%R") time = u"%H:%M";
   const size_t day = date.find_first_of(u"de"), month = date.find_first_of(u"mbB"),
                year = date.find_first_of(u"yY");
-  const std::u16string currency = text(CRNCYSTR);  // behind a sign for its place
+  const std::u16string currency = text(CRNCYSTR);  // begins with a sign for its place
   HostItems items{currency.substr(std::min<size_t>(currency.size(), 1)),
                   year < std::min(day, month) ? u"2"
                   : month < day               ? u"0"
@@ -147,7 +147,8 @@ FreeLocale& TheFreeLocale() {
   return *locale;
 }
 
-// Of the user's own locale, in the section [Locale] of his desktop's settings.
+// The keys of the items that users can set for their own locale, in the section [Locale] of the desktop's
+// settings.
 constexpr std::u16string_view kItemKeys[] = {u"Currency",      u"DateOrder",   u"DateSeparator",
                                              u"TimeSeparator", u"DecimalSign", u"ThousandsSeparator"};
 static_assert(std::size(kItemKeys) == kLocaleItems);

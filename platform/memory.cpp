@@ -41,15 +41,16 @@ Stack ThreadStack() {
   return stack;
 }
 
-// Bytes from the address to the end of the calling thread's stack; 0 for an address outside the part in use.
-// That part is not known while the thread runs on another stack, as coroutines and the crash filter do.
+// Returns the number of bytes from an address to the end of the calling thread's stack, or 0 for an address
+// outside the part in use. That part is not known while the thread runs on another stack, as coroutines and
+// the crash filter do.
 size_t BytesOnStack(const void* pointer) {
   Stack stack = ThreadStack();
   uintptr_t frame = Address(__builtin_frame_address(0)), address = Address(pointer);
   return stack.lowest <= frame && frame <= address && address < stack.top ? stack.top - address : 0;
 }
 
-// Whether the host's list of mappings, as it is at this moment, allows the access in the whole range.
+// Returns whether the host's list of mappings, as it is at this moment, allows the access in the whole range.
 bool IsMapped(uintptr_t start, uintptr_t end, Access access) {
   std::FILE* list = std::fopen("/proc/self/maps", "re");
   if (!list) return false;
@@ -141,7 +142,7 @@ struct GlobalBlock final : Object {
   std::atomic<bool> on_clipboard{false};
 };
 
-// An empty block has an address too.
+// An empty block needs an address, too, and so at least one byte.
 size_t RoomFor(size_t size) { return std::max<size_t>(size, 1); }
 
 }  // namespace

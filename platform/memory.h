@@ -7,26 +7,26 @@ namespace platform {
 
 // ---- Is this memory good? Asked at the start of nearly every exported call.
 
-// Blocks of the heaps (heap.h) are known, and everything else in the range of the heaps is bad. Then comes
-// the calling thread's stack, then what the host says. Null is bad, size 0 is good for any other pointer. The
-// contents of the memory are never changed.
+// Both return whether the memory can't be written. Blocks of the heaps (heap.h) are known, and everything
+// else in the range of the heaps is bad. Then comes the calling thread's stack, then what the host says. Null
+// is bad, size 0 is good for any other pointer. The contents of the memory are never changed.
 bool IsBadOutsideBlocks(const void* pointer, size_t size);
 inline bool IsBadWritePtr(const void* pointer, size_t size) {
   int64_t in_block = BytesInBlock(pointer);
   return in_block >= 0 ? size > static_cast<uint64_t>(in_block) : IsBadOutsideBlocks(pointer, size);
 }
-// Bad unless every character up to the terminator, or the first `most`, can be read.
+// Returns true unless every character up to the terminator, or the first `most`, can be read.
 bool IsBadStringPtrW(const char16_t* text, size_t most);
 
 // ---- The host's heap
 
-// The host's malloc and free, obeying the failure plan.
+// These call the host's malloc and free, and obey the failure plan.
 void* PlainMalloc(size_t size);
 void PlainFree(void* block);
 
 #define ZQ_RETURN_ADDRESS() __builtin_extract_return_addr(__builtin_return_address(0))
 
-// ---- Global memory: the address changes only in GlobalReAlloc, GlobalSize answers exactly the size asked
+// ---- Global memory: the address changes only in GlobalReAlloc, GlobalSize returns exactly the size asked
 // for.
 
 enum : uint32_t { GMEM_MOVEABLE = 2, GMEM_ZEROINIT = 0x40 };

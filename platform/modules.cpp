@@ -38,7 +38,7 @@ struct Module final : Object {
   const char* Kind() const override { return "module"; }
 
   Handle handle = nullptr;
-  RegisteredLibrary library;  // the path stands here for all; a name alone when it was registered so
+  RegisteredLibrary library;  // has the path of every module, or the name under which it was registered
   bool is_registered = false;
   std::atomic<void*> host_library = nullptr;  // entries are looked up without the lock
   uint32_t loads = 0;
@@ -49,7 +49,7 @@ struct Module final : Object {
 struct Registry {
   std::mutex lock;  // never held while the host loads or frees a library: its constructors may call in here
   std::vector<std::shared_ptr<Module>> modules;
-  std::vector<std::pair<std::u16string, VersionValues>> versions;  // by path
+  std::vector<std::pair<std::u16string, VersionValues>> versions;  // each with the path of its file
   std::optional<std::vector<Handle>> process_modules;
 };
 
@@ -79,7 +79,6 @@ Registry& TheRegistry() {
   return *registry;
 }
 
-// Leaves the kernel, what the host has loaded, and what is always there.
 // ---- Finding a module
 
 bool HasFolder(std::u16string_view path) { return path.find_first_of(u"\\/:") != path.npos; }
@@ -88,7 +87,7 @@ std::u16string Absolute(const char16_t* path) {
   return HasFolder(path) ? FullPath(path) : std::u16string(path);
 }
 
-// Several drives may lead to one file. Its record has the path that the host's list of modules gives, too.
+// Returns the path that the host's list of modules gives for a file, since several drives may lead to it.
 std::u16string PathOnDisk(const std::u16string& name) {
   if (!HasFolder(name)) return name;
   HostPath host = ToHostPath(name, PathUse::kExisting);
@@ -96,7 +95,8 @@ std::u16string PathOnDisk(const std::u16string& name) {
   return path.empty() ? name : path;
 }
 
-// A name without a folder stands for a library of that name in any folder.
+// Returns whether a module has this path. A name without a folder stands for a library of that name in any
+// folder.
 bool IsCalled(const Module& module, std::u16string_view name) {
   std::u16string_view own = module.library.path;
   if (!HasFolder(name)) own.remove_prefix(own.find_last_of(u"\\") + 1);
@@ -115,7 +115,8 @@ std::u16string ExecutablePath() {
   return {path, GetModuleFileNameW(nullptr, path, std::size(path))};
 }
 
-// The host names a library as it was asked for it: that may be relative or hold "..". Empty without a file.
+// Returns the path of a library that the host names as it was asked for it: that may be relative or hold
+// "..". The path is empty when there is no file.
 std::u16string LibraryPath(const std::filesystem::path& name) {
   if (name.is_absolute() && name == name.lexically_normal()) return ToDrivePath(name.native());
   std::error_code error;
@@ -124,8 +125,8 @@ std::u16string LibraryPath(const std::filesystem::path& name) {
   return error ? std::u16string() : ToDrivePath((folder / name.filename()).native());
 }
 
-// Paths of the process's modules, the executable first. What has no file, such as the host's own page of
-// code, is left out.
+// Returns the paths of the process's modules, the executable first. What has no file, such as the host's own
+// page of code, is left out.
 std::vector<std::u16string> HostModulePaths() {
   std::vector<std::string> host_paths;
   dl_iterate_phdr(
@@ -140,7 +141,8 @@ std::vector<std::u16string> HostModulePaths() {
   return paths;
 }
 
-// Records of libraries that the host has meanwhile unloaded by itself go.
+// Returns the process's modules, after it has made records for new ones and removed those of libraries that
+// the host has unloaded by itself.
 std::vector<Handle> ProcessModules() {
   Registry& registry = TheRegistry();
   KernelModule();
@@ -158,7 +160,7 @@ std::vector<Handle> ProcessModules() {
   return modules;
 }
 
-// The kernel's file: the library that holds this code, or the executable when it is linked into one.
+// Returns the kernel's file: the library that holds this code, or the executable when it is linked into one.
 std::u16string KernelPath() {
   Dl_info info;
   link_map* map = nullptr;
@@ -176,7 +178,7 @@ Function FoundOrFail(Function function) {
   return function;
 }
 
-// The entry given at registration, else the host's symbol.
+// Returns the entry that was given at registration, else the host's symbol.
 template <class Name>
 Function FindEntry(const Module& module, const std::vector<std::pair<Name, Function>>& entries,
                    const Name& name, const std::string& symbol) {
@@ -241,6 +243,7 @@ std::u16string VersionBlock(const char16_t* path) {
 
 }  // namespace
 
+// Leaves the kernel, what the host has loaded, and what is always there.
 void ResetModules() {
   Handle kernel = KernelModule();
   Registry& registry = TheRegistry();

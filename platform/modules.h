@@ -10,12 +10,12 @@
 
 namespace platform {
 
-// The module of the kernel itself. Resource calls accept null for it.
+// Returns the module of the kernel itself, for which calls about resources also accept null.
 Handle KernelModule();
 
-// A library registered in the process under that path or name, else a file that the host can load, else null.
-// A name without a folder is looked for among the registered ones only. A second load answers the same module
-// and counts.
+// Returns a library registered in the process under that path or name, else a file that the host can load,
+// else null. A name without a folder is looked for among the registered ones only. A second load returns the
+// same module and counts.
 Handle LoadLibraryW(const char16_t* path);
 // The flag changes nothing: a library names the folders of those that it needs itself.
 enum : uint32_t { LOAD_WITH_ALTERED_SEARCH_PATH = 8 };
@@ -24,7 +24,7 @@ Handle GetModuleHandleW(const char16_t* path);  // look-up without loading; null
 // Ends one load. The handle of a file's library is stale after the last one.
 bool FreeLibrary(Handle module);
 Function GetProcAddress(Handle module, const char* name);
-// A file's library offers number n as the symbol ord<n>.
+// Finds an entry by its number. A file's library offers number n as the symbol ord<n>.
 Function GetProcAddress(Handle module, uint32_t number);
 
 // A row of a string table. Tables are sorted by number and stay where they are: they are searched in place.
@@ -34,12 +34,13 @@ struct StringResource {
 };
 // Adds a table to those of the module; where both have a number, the later table's text holds.
 void RegisterStrings(Handle module, std::span<const StringResource> rows);
-// Characters copied, at most size - 1, always terminated; 0 for a missing text.
+// Copies a text, always terminated, and returns the number of its characters, at most size - 1; 0 for a
+// missing text.
 int LoadStringW(Handle module, uint32_t number, char16_t* buffer, int size);
-// The whole text, or null.
+// Returns the whole text, or null.
 const char16_t* FindString(Handle module, uint32_t number);
 
-// Data under a name such as "#2000". The bytes stay where they are.
+// Adds data under a name such as "#2000". The bytes must stay where they are.
 void RegisterDataResource(Handle module, const char16_t* name, std::span<const uint8_t> bytes);
 std::span<const uint8_t> LoadDataResource(Handle module, const char16_t* name);  // empty: missing
 
@@ -47,15 +48,15 @@ std::span<const uint8_t> LoadDataResource(Handle module, const char16_t* name); 
 // The kernel's own file always has one.
 uint32_t GetFileVersionInfoSizeW(const char16_t* path);  // bytes; 0 when there is none
 bool GetFileVersionInfoW(const char16_t* path, uint32_t size, void* block);
-// "\VarFileInfo\Translation": pairs of language and code page, the length in bytes.
-// "\StringFileInfo\<language><code page>\<name>": a terminated text, the length in characters with the
-// terminator. The value lies in the block.
+// Finds a value, which lies in the block. "\VarFileInfo\Translation" gives pairs of language and code page,
+// and their length in bytes; "\StringFileInfo\<language><code page>\<name>" gives a terminated text, and its
+// length in characters with the terminator.
 bool VerQueryValueW(const void* block, const char16_t* query, const void** value, uint32_t* length);
 
-// Process modules in the host's order, the executable first.
+// Lists the process's modules in the host's order, the executable first.
 bool EnumProcessModules(std::vector<Handle>& modules);
-// The path (null: of the executable), and the executable's name with extension. Both answer the length, or 0
-// when it does not fit.
+// These copy the path of a module (null: of the executable), and the executable's name with extension. Both
+// return the length, or 0 when it does not fit.
 uint32_t GetModuleFileNameExW(Handle module, char16_t* buffer, uint32_t size);
 uint32_t GetModuleBaseNameW(char16_t* buffer, uint32_t size);
 

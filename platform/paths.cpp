@@ -50,7 +50,7 @@ std::u16string NameFromHost(std::string_view bytes) {
   return name;
 }
 
-// Nothing for a name that no host file can have.
+// Returns nothing for a name that no host file can have.
 std::optional<std::string> NameToHost(std::u16string_view name) {
   std::string bytes;
   for (size_t at = 0; at < name.size(); ++at) {
@@ -133,7 +133,7 @@ Names SplitHostPath(std::string_view host_path) {
   return names;
 }
 
-// The drive that holds a host path; the rest of the path goes to `names`.
+// Returns the drive that holds a host path; the rest of the path goes to `names`.
 Root* FindHolder(Places& places, std::string_view host_path, Names& names) {
   Root* holder = nullptr;
   for (Root& root : places.roots)
@@ -178,7 +178,7 @@ struct ParsedPath {
   bool ends_with_separator = false;
 };
 
-// Length of "C:" or "\\server\share" at the start of a path; 0 without one.
+// Returns the length of "C:" or "\\server\share" at the start of a path, or 0 without one.
 size_t RootLength(std::u16string_view path) {
   if (path.size() >= 2 && path[1] == u':') return 2;
   if (path.size() < 2 || !IsSeparator(path[0]) || !IsSeparator(path[1])) return 0;
@@ -237,7 +237,8 @@ std::string JoinHostPath(const std::string& folder, std::string_view name) {
   return path.append(name);
 }
 
-// The entry of a folder that a name means when no entry has exactly this name. Empty: none.
+// Finds the entry of a folder that a name means when no entry has exactly this name. `host_path` stays empty
+// when there is none. Returns 0 or an error number.
 uint32_t FindWithoutCase(const std::string& host_folder, std::u16string_view name, std::string& host_path) {
   std::vector<FolderEntry> entries;
   const uint32_t error = ListFolder(host_folder, entries);
@@ -250,8 +251,8 @@ uint32_t FindWithoutCase(const std::string& host_folder, std::u16string_view nam
   return 0;
 }
 
-// The host path of names below a root. When only the last one is missing the error is 2 and the path is the
-// one that a new file gets.
+// Returns the host path of names below a root. When only the last one is missing, the error is
+// kErrorFileNotFound and the path is the one that a new file gets.
 HostPath Locate(const std::string& root_folder, std::span<const std::string> host_names) {
   if (host_names.empty()) return {.path = root_folder.empty() ? "/" : root_folder};
   std::string exact = root_folder;
@@ -282,19 +283,21 @@ std::string RandomDigits() {
   return digits;
 }
 
-// An empty path stands for a failure that has left its number.
+// Copies a path for a caller and returns its length. An empty path stands for a failure that has left its
+// number.
 uint32_t CopyPath(std::u16string_view path, uint32_t size, char16_t* buffer) {
   return path.empty() ? 0 : CopyWhole(buffer, buffer ? size : 0, path);
 }
 
-// Survives a restart of the host's programs: crash dumps wait there for the next run.
+// Returns the folder for temporary files. It is one that survives a restart, since crash dumps wait there for
+// the next run.
 std::string TemporaryHostFolder() {
   std::lock_guard lock(ThePlaces().mutex);
   const std::string& folder = ThePlaces().temporary_folder;
   return folder.empty() ? "/var/tmp/zqkrnl-" + std::to_string(geteuid()) : folder;
 }
 
-// What the host's TMP names, links followed; empty when that is no folder.
+// Returns the folder that the host's TMP names, with links followed, or nothing when there is no such folder.
 std::string TmpHostFolder() {
   const char* tmp = getenv("TMP");
   struct stat status;
@@ -421,7 +424,7 @@ static bool KeepHostFolderPrivate(const std::string& folder) {
 bool KeepFolderPrivate(std::u16string_view folder) {
   HostPath host = ToHostPath(folder, PathUse::kExisting);
   if (!host) return Fail(host.error);
-  if (host.path.ends_with('/')) host.path.pop_back();  // with it, a link would be followed
+  if (host.path.ends_with('/')) host.path.pop_back();  // with a final "/", a link would be followed
   return KeepHostFolderPrivate(host.path);
 }
 
@@ -510,7 +513,8 @@ bool LeadsBackUp(const std::string& host_path) {
     }
     return false;
   };
-  // The folders as walked end a circle of several links; the real ones find the link's own place.
+  // Two walks up are needed: one through the folders of the path, which ends a circle of several links, and
+  // one through the real folders around the link.
   return has_target_above(host_path) || has_target_above(FollowLinks(HostFolderOf(host_path)) + "/");
 }
 

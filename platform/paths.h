@@ -26,60 +26,63 @@ struct HostPath {
 };
 
 HostPath ToHostPath(std::u16string_view path, PathUse use);
-// The drive whose folder is the longest prefix; empty when no drive holds the file.
+// Returns the path on the drive whose folder is the longest prefix, or nothing when no drive holds the file.
 std::u16string ToDrivePath(std::string_view host_path);
 
-// Absolute form with "." and ".." resolved; the path need not exist. Empty, with an error number, for an
-// unknown drive or share. A final "\" is kept.
+// Returns the absolute form, with "." and ".." resolved; the path need not exist. The result is empty, with
+// an error number, for an unknown drive or share. A final "\" is kept.
 std::u16string FullPath(std::u16string_view path);
-// The length written, or 0: a longer result is a failure with nothing written.
+// Returns the length written, or 0 when the result doesn't fit, and then writes nothing.
 uint32_t GetFullPathNameW(const char16_t* path, uint32_t size, char16_t* buffer);
 
 struct PathPieces {
   char16_t drive[3], folder[256], name[256], extension[256];
 };
-// "C:", "\a\b\", "name", ".ext", each empty when absent. A share stands in the folder.
-// False, with all pieces empty, when one is longer than its room.
+// Splits a path into "C:", "\a\b\", "name" and ".ext", each empty when absent. A share stands in the folder.
+// Returns false, with all pieces empty, when one is longer than its room.
 bool _wsplitpath(const char16_t* path, PathPieces& pieces);
 
 uint32_t GetCurrentDirectoryW(uint32_t size, char16_t* buffer);
 bool SetCurrentDirectoryW(const char16_t* path);
 int _wchdrive(int drive);  // 1 = A, 2 = B ...
 
-// With its trailing "\"; private to the user; 0 when there is none that can be trusted.
+// Copies the path of the folder for temporary files, which is private to the user, with its final "\".
+// Returns the length, or 0 when there is no folder that can be trusted.
 uint32_t GetTempPathW(uint32_t size, char16_t* buffer);
-// Takes the rights of all others from a folder of this user. False for a link, or for somebody else's.
+// Takes a folder of this user away from all others. Returns false for a link, or for somebody else's folder.
 bool KeepFolderPrivate(std::u16string_view folder);
-// The folder that the environment variable TMP names; that of GetTempPathW when it is not set or lies on no
-// drive. Without a trailing "\"; empty when the folder doesn't exist.
+// Returns the folder that the environment variable TMP names, or that of GetTempPathW when it is not set or
+// lies on no drive. It has no final "\", and is empty when the folder doesn't exist.
 std::u16string TmpFolder();
-// A name that does not exist yet, in TmpFolder or else in `folder`. Empty when there is none.
+// Returns the path of a file that does not exist yet, in TmpFolder or else in `folder`. It is empty when
+// neither exists.
 std::u16string _wtempnam(const char16_t* folder, const char16_t* prefix);
 
 // The name "PRN" alone is the raw printer: opening it appends bytes to the host file that the settings of the
-// desktop name. Empty: none, and the open fails.
+// desktop name. RawPrinterDevice returns that file, or nothing when there is none, and then the open fails.
 bool IsRawPrinter(std::u16string_view path);
 std::string RawPrinterDevice();
 
 // ---- For the file services of the layer
 
-// True when a host path lies below a folder for temporary files: new files there are private and never made
-// through a link.
+// Returns true when a host path lies below a folder for temporary files: new files there are private and
+// never made through a link.
 bool IsBelowTemporaryFolder(std::string_view host_path);
 
 struct FolderEntry {
   std::u16string name;
   std::string host_path;
 };
-// Every entry, "." and ".." included. Answers an error number.
+// Lists every entry, "." and ".." included. Returns 0 or an error number.
 uint32_t ListFolder(const std::string& host_folder, std::vector<FolderEntry>& entries);
-// True when an entry is a link to a folder which contains it, so that a walk through the tree would not end.
+// Returns true when an entry is a link to a folder which contains it, so that a walk through the tree would
+// not end.
 bool LeadsBackUp(const std::string& host_path);
-// The file behind a link; the path itself when it is none.
+// Returns the file to which a link leads, or the path itself when it is no link.
 std::string FollowLinks(const std::string& host_path);
-// With its final "/".
+// Returns the folder of a path, with its final "/".
 std::string HostFolderOf(const std::string& host_path);
-// Behind a file's path it names a new file, hard to guess, that takes the file's place when it is finished.
+// Returns a suffix, hard to guess, for the path of a new file that takes a file's place when it is finished.
 std::string NewFileSuffix();
 
 }  // namespace platform

@@ -15,7 +15,7 @@ std::new_handler handler_before = nullptr;
 
 void UseReserve() {
   if (void* block = reserve.exchange(nullptr)) return std::free(block);
-  KeepMemoryReserve();  // who asked for more than all of it has taken it in vain
+  KeepMemoryReserve();  // a request for more than the whole reserve has used it up in vain
   if (!handler_before) throw std::bad_alloc();
   handler_before();
 }
@@ -27,7 +27,8 @@ bool KeepMemoryReserve() {
   if (is_made && reserve.load(std::memory_order_relaxed)) return true;
   void* expected = nullptr;
   void* const block = std::malloc(kReserveSize);
-  if (block && !reserve.compare_exchange_strong(expected, block)) std::free(block);  // another was faster
+  // The new block goes when another thread has been faster.
+  if (block && !reserve.compare_exchange_strong(expected, block)) std::free(block);
   return block;
 }
 

@@ -7,13 +7,14 @@
 
 namespace platform {
 
-// Fills the reserve, unless it is full, and answers whether it is. The first call makes it.
+// Fills the reserve, unless it is full, and returns whether it is full now. The first call makes it.
 bool KeepMemoryReserve();
 
-// The new handler that the host has set, or null.
+// Returns the new handler that the host has set, or null.
 std::new_handler NewHandlerOfHost();
 
-// Before a call of a library that would not survive a lack of memory: std::bad_alloc is thrown instead.
+// Throws std::bad_alloc when there isn't so much memory left. This comes before a call of a library that
+// would not survive a lack of it.
 inline void ExpectMemory(size_t size) { ::operator delete(::operator new(size)); }
 
 }  // namespace platform

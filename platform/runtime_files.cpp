@@ -209,7 +209,7 @@ std::unique_ptr<TextStream> TextStream::Open(const char16_t* path, std::string_v
 
 TextStream::~TextStream() { Close(); }
 
-// Reads on when less than a few characters are left.
+// Reads more of the file when less than a few characters are left.
 void TextStream::Fill() {
   if (input_.size() - at_ >= 16) return;
   input_.erase(0, at_);
@@ -222,7 +222,7 @@ void TextStream::Fill() {
   bytes_read_ += moved;
 }
 
-// By what most bytes beyond ASCII are: one stray byte makes no other encoding.
+// Decides by what most bytes beyond ASCII are, so that one stray byte makes no other encoding.
 static bool LooksLikeUtf8(std::string_view bytes) {
   constexpr size_t kLongestCharacter = 4;
   size_t in_characters = 0, alone = 0;
@@ -235,7 +235,7 @@ static bool LooksLikeUtf8(std::string_view bytes) {
   return in_characters >= alone;
 }
 
-// The next UTF-16 unit, or -1 at the end.
+// Returns the next UTF-16 unit, or -1 at the end.
 int TextStream::NextUnit() {
   if (second_half_) return std::exchange(second_half_, u'\0');
   if (at_ == input_.size()) return -1;

@@ -25,15 +25,15 @@
 
 namespace platform {
 
-// For a block that holds several buffers: the bytes to leave behind each, so that the sanitizer sees an
-// overrun into the next. It watches memory in steps of 8 bytes, so a gap has room for two of them.
+// The bytes to leave after each buffer of a block that holds several, so that the sanitizer sees an overrun
+// into the next. It watches memory in steps of 8 bytes, so a gap has room for two of them.
 #ifdef ZQ_ADDRESS_SANITIZER
 inline constexpr size_t kBufferGap = 16;
 #else
 inline constexpr size_t kBufferGap = 0;
 #endif
 
-// Closes the gap that begins at the end of a buffer, and answers where the next buffer begins. The heaps open
+// Closes the gap that begins at the end of a buffer, and returns where the next buffer begins. The heaps open
 // it again when they hand the memory out anew.
 template <class Unit>
 Unit* CloseBufferGap(Unit* end_of_buffer) {

@@ -35,7 +35,7 @@ uint32_t MarksOf(const FileOpening& opening) {
 }
 uint32_t Opponents(uint32_t marks) { return (marks >> 2 | marks << 2) & kAllMarks; }
 
-// The opens of this process. Where the file system knows no locks it decides alone.
+// The files that this process has open. Where the file system knows no locks, this table alone decides.
 struct OpenFileTable {
   std::mutex mutex;
   std::vector<OpenFile> files;
@@ -57,8 +57,8 @@ OpenFileTable& Table() {
   return table;
 }
 
-// Keeps others from testing and marking a file at the same moment. A file that a foreign program has locked
-// for long is used without it.
+// How long an open waits for the lock that keeps others from testing and marking the file at the same moment.
+// A file that a foreign program has locked for longer is used without it.
 constexpr std::chrono::seconds kMarkingWait{1};
 
 constexpr int64_t kFirstMark = INT64_MAX - 4;
@@ -129,13 +129,14 @@ bool IsStillAt(const std::string& host_path, const struct stat& status) {
   return stat(host_path.c_str(), &now) == 0 && now.st_dev == status.st_dev && now.st_ino == status.st_ino;
 }
 
-// A folder that the failure plan calls full refuses new files only; one without rights refuses all writing.
+// Returns whether the failure plan forbids an open. A folder that it calls full refuses new files only; one
+// without rights refuses all writing.
 bool FolderRefuses(std::u16string_view path, bool is_new) {
   const Verdict verdict = Planned(Operation::kFolder, path);
   return verdict.fails && (is_new || verdict.error == kErrorAccessDenied);
 }
 
-// Opens an existing file or makes one; -1 with an error number.
+// Opens an existing file or makes one. The descriptor is -1, with an error number, when that fails.
 Descriptor OpenOrMake(const std::string& host_path, std::u16string_view path, const FileOpening& opening,
                       bool& is_new) {
   // Locks for reading need a descriptor that reads. Devices and pipes must not block.
@@ -160,7 +161,7 @@ Descriptor OpenOrMake(const std::string& host_path, std::u16string_view path, co
   return OpenOrMake(host_path, path, opening, is_new);
 }
 
-// Callers take 0 for "no file", and 1 and 2 are the process's own outputs.
+// Gives a file a descriptor above 2: callers take 0 for "no file", and 1 and 2 are the process's own outputs.
 bool MoveAboveStandardOnes(Descriptor& descriptor) {
   if (descriptor.value > 2) return true;
   const int moved = fcntl(descriptor.value, F_DUPFD_CLOEXEC, 3);
@@ -192,7 +193,7 @@ Marked Mark(int descriptor, const std::string& host_path, const std::u16string& 
   return Marked::kDone;
 }
 
-// The size counts only once the marks are set: until then others may have written.
+// Empties a file. Its size counts only once the marks are set: until then others may have written.
 bool Empty(int descriptor) {
   struct stat status;
   return fstat(descriptor, &status) == 0 && (status.st_size == 0 || ftruncate(descriptor, 0) == 0);

@@ -1,8 +1,9 @@
 // Opening the host's files under sharing rules, and the bytes that go through them.
 //
-// Every open says what it does (reads, writes) and what it lets others do meanwhile. It is refused (32) when
-// it does something that an open before it forbids, or forbids something that an open before it does, in this
-// process or in another one. Handles (files.h) and run-time descriptors (runtime_files.h) both start here.
+// Every open says what it does (reads, writes) and what it lets others do meanwhile. It is refused
+// (kErrorSharingViolation) when it does something that an open before it forbids, or forbids something that
+// an open before it does, in this process or in another one. Handles (files.h) and run-time descriptors
+// (runtime_files.h) both start here.
 #pragma once
 
 #include <chrono>
@@ -22,17 +23,17 @@ struct FileOpening {
   uint32_t access = kReading;
   uint32_t lets_others = 0;
   Making making = Making::kNever;
-  bool empties = false;           // after every refusal, so a refused open changes nothing
+  bool empties = false;           // done last, so a refused open changes nothing
   uint32_t new_file_mode = 0666;  // less what the process's mask takes away
 
   bool changes() const { return (access & kWriting) || empties; }
 };
 
-// A host descriptor above 2, or -1 with an error number.
+// Returns a host descriptor above 2, or -1 with an error number.
 int OpenShared(const FileOpening& opening);
 
-// At the file pointer, which moves by `moved`. Less than asked is read only at the end. False leaves a
-// number.
+// Both work at the file pointer, which moves by `moved`. Less than asked is read only at the end. They return
+// false with an error number.
 bool ReadDescriptor(int descriptor, void* buffer, size_t size, size_t& moved);
 bool WriteDescriptor(int descriptor, const void* data, size_t size, size_t& moved);
 // Reads at an offset and leaves the file pointer alone.
@@ -41,13 +42,14 @@ bool ReadDescriptorAt(int descriptor, int64_t offset, void* buffer, size_t size,
 // It tells of no failure: the caller goes on by reading and writing, and meets it again.
 void CopyWhatTheHostCan(int from, int to);
 bool ResizeDescriptor(int descriptor, int64_t size);
-// The path by which this process has opened the file; empty for a descriptor of the host program.
+// Returns the path by which this process has opened a file, which is empty for a descriptor of the host
+// program.
 std::u16string PathOfOpenFile(int descriptor);
 // Has a descriptor go on with the file, and the sharing rules, of another one, which is closed.
 void TakeOverFile(int descriptor, int other);
-// The failure plan for an operation on an open file, which it knows by the path.
+// Asks the failure plan about an operation on an open file, which the plan knows by its path.
 Verdict PlannedFor(Operation operation, int descriptor);
-// Takes the descriptor back in every case; false when the host reports a late failure.
+// Closes the descriptor in every case. Returns false when the host reports a late failure.
 bool CloseDescriptor(int descriptor);
 
 // A host descriptor that closes itself, for the layer's own work on files.
@@ -63,17 +65,18 @@ struct Descriptor {
   int Release() { return std::exchange(value, -1); }
 };
 
-// Holds the host's advisory lock on an open file or folder until the descriptor is closed. False when others
-// have kept it for the whole time; a file system that knows no such lock doesn't hold anybody up.
+// Holds the host's advisory lock on an open file or folder until the descriptor is closed. Returns false when
+// others have kept it for the whole time; a file system that knows no such lock doesn't hold anybody up.
 bool LockOutOthers(int descriptor, std::chrono::milliseconds most);
 
-// Held while a file is deleted, moved or replaced. Has an error number when the file is open anywhere or
-// missing; while it lives nobody opens the file. Anything but a plain file needs no claim and gives none.
+// A claim on a file that is being deleted, moved or replaced: while it lives nobody opens the file. It has an
+// error number instead when the file is missing or open anywhere. Anything but a plain file needs no claim
+// and gives none.
 class FileClaim {
  public:
   explicit FileClaim(const std::string& host_path);
   uint32_t error() const { return error_; }
-  int descriptor() const { return descriptor_.value; }  // for reading; -1 without a claim
+  int descriptor() const { return descriptor_.value; }  // can be read; -1 without a claim
 
  private:
   Descriptor descriptor_;

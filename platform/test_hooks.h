@@ -28,13 +28,13 @@ void SetClock(FileTime utc, uint32_t tick);
 void MoveClock(uint32_t milliseconds);
 void RunClock();
 bool IsClockStopped();
-uint64_t SleptMilliseconds();  // asked of Sleep since the last reset
-// "+02:00", or what the host takes in TZ: "CET-1CEST,M3.5.0,M10.5.0/3" needs no zone files, "Europe/Paris"
-// does. Empty: the host's zone.
+uint64_t SleptMilliseconds();  // the time asked of Sleep since the last reset
+// Takes "+02:00", or what the host takes in TZ: "CET-1CEST,M3.5.0,M10.5.0/3" needs no zone files,
+// "Europe/Paris" does. An empty text gives the host's zone back.
 void SetTimeZone(std::string_view zone);
 
-// After that time a wait for an event answers false and is counted, so that the test fails instead of
-// hanging. 0: no limit.
+// Sets the time after which a wait for an event returns false and is counted, so that the test fails instead
+// of hanging. 0: no limit.
 void SetWaitLimit(uint32_t milliseconds);
 uint32_t GivenUpWaits();
 
@@ -52,8 +52,8 @@ void SetShare(std::u16string_view share, std::string_view host_folder);  // "\\s
 void SetTemporaryFolder(std::string_view host_folder);                   // empty: the default
 void SetRawPrinterDevice(std::string host_path);                         // empty: that of the settings
 
-// True as on a simple file system. It has no byte-range locks, so sharing holds within this process only, and
-// no extended attributes (files.cpp).
+// True lets files behave as on a simple file system. That has no byte-range locks, so sharing holds within
+// this process only, and no extended attributes (files.cpp).
 inline std::atomic<bool> pretend_simple_file_system{false};
 
 struct OpenFile {
@@ -83,7 +83,8 @@ void SetWindowStationFlags(uint32_t flags);
 Handle RegisterLibrary(RegisteredLibrary library);
 void UnregisterLibrary(const char16_t* path);
 void RegisterVersion(const char16_t* path, std::vector<std::pair<std::u16string, std::u16string>> values);
-// What EnumProcessModules answers; an empty list makes it fail, none brings the host's modules back.
+// Replaces the modules that EnumProcessModules gives. An empty list makes it fail; no list brings the host's
+// modules back.
 void SetProcessModules(std::optional<std::vector<Handle>> modules);
 
 // ---- Faults
@@ -96,7 +97,7 @@ uint32_t SymbolStarts();  // calls of SymInitialize
 
 // ---- Web servers
 
-// In the place of the user's surroundings.
+// What stands in for the user's surroundings.
 struct HttpTestSettings {
   std::optional<HttpProxyConfig> config;
   bool config_fails = false;

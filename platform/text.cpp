@@ -6,24 +6,25 @@
 #include <cstdlib>
 #include <cstring>
 #include <limits>
+#include <memory>
+#include <new>
 #include <vector>
+
+#include "platform/sanitizers.h"
 
 #ifdef __SSE2__
 #include <emmintrin.h>
-#include <memory>
-#include <new>
 #endif
 
 namespace platform {
 
 #include "platform/character_table.inc"
-#include "platform/sanitizers.h"
 
 // ---- Characters
 
 namespace {
 
-// Most names that are compared are written alike.
+// Most names that are compared are written alike, and need no look-up.
 int Difference(char16_t a, char16_t b) { return a == b ? 0 : towlower(a) - towlower(b); }
 
 }  // namespace
@@ -125,8 +126,8 @@ const char16_t* SkipSpaces(const char16_t* text) {
   return text;
 }
 
-// The limits that a text of too many digits is cut to are those of the signed type; what fits only the
-// unsigned one keeps its bits.
+// Reads an integer. One that is too large gives the limit of the signed type, but what fits the unsigned type
+// keeps its bits.
 template <class Signed, class Unsigned>
 Signed ReadInteger(const char16_t* text) {
   constexpr Unsigned kMostUnsigned = std::numeric_limits<Unsigned>::max();
@@ -206,7 +207,7 @@ size_t ReadWidth(const char16_t*& format) {
   return width;
 }
 
-// Reads behind the "%" and moves past the directive.
+// Reads the directive that follows a "%", and moves past it.
 Directive ReadDirective(const char16_t*& format) {
   Directive directive;
   if (*format == u'0') directive.leading_zeros = true;
@@ -316,7 +317,7 @@ int FormatTextList(char16_t* buffer, size_t size, const char16_t* format,
 
 namespace {
 
-// Merge sort. Equal values keep their order, and whatever `compare` answers, nothing leaves the range.
+// Merge sort. Equal values keep their order, and whatever `compare` returns, nothing leaves the range.
 // `spare` has room for half of the values.
 //
 // Values are mostly pointers to records all over the memory, so the records that will be compared soon are
@@ -344,7 +345,7 @@ void MergeSort(Value* values, size_t count, Value* spare, const Compare& compare
   std::copy(left, left_end, values);
 }
 
-// The same order without any memory, and slower: runs are merged by rotating their middle parts.
+// Sorts into the same order without any memory, but slower: runs are merged by rotating their middle parts.
 template <class Compare>
 struct InPlaceSort {
   char* At(size_t index) const { return items + index * width; }

@@ -30,7 +30,7 @@ inline char16_t towlower(char16_t c) {
   if (c < 0x100) return static_cast<char16_t>(c + case_steps[lower_rows[0]][c]);
   return static_cast<char16_t>(c + case_steps[lower_rows[c >> 8]][c & 0xFF]);
 }
-// The 8-bit form of the run-time library: a to z only.
+// Works like the run-time library's function for 8-bit characters, which changes a to z only.
 inline char16_t toupper(char16_t c) { return c >= u'a' && c <= u'z' ? static_cast<char16_t>(c - 0x20) : c; }
 inline bool IsKind(char16_t c, int kinds) { return character_kinds[kind_rows[c >> 8]][c & 0xFF] & kinds; }
 inline bool iswalpha(char16_t c) { return IsKind(c, kLetter); }
@@ -60,8 +60,8 @@ int wcsncmp(const char16_t* a, const char16_t* b, size_t n);
 const char16_t* wcschr(const char16_t* text, char16_t c);
 const char16_t* wcsstr(const char16_t* text, const char16_t* part);
 
-// Copies a text with its terminator; answers its length. A text that does not fit leaves the buffer as it
-// was: 0 and error 122.
+// Copies a text with its terminator and returns its length. A text that does not fit leaves the buffer as it
+// was, and gives 0 with kErrorInsufficientBuffer.
 uint32_t CopyWhole(char16_t* buffer, size_t size, std::u16string_view text);
 
 // A character beyond U+FFFF takes two places.
@@ -70,13 +70,13 @@ constexpr bool IsSecondHalf(char16_t c) { return (c & 0xFC00) == 0xDC00; }
 constexpr bool IsPairAt(std::u16string_view text, size_t at) {
   return at + 1 < text.size() && IsFirstHalf(text[at]) && IsSecondHalf(text[at + 1]);
 }
-// How much of a text stays when it is cut at `most` places: never half a character.
+// CutLength returns how much of a text stays when it is cut at `most` places: never half a character.
 bool SplitsCharacterAt(std::u16string_view text, size_t at);
 inline size_t CutLength(std::u16string_view text, size_t most) {
   return text.size() <= most ? text.size() : most - SplitsCharacterAt(text, most);
 }
 
-// Copies at most size - 1 places and terminates; answers the length written. Nothing is written for size 0.
+// Copies at most size - 1 places, terminates them and returns their number. Nothing is written for size 0.
 // Both texts may overlap.
 inline uint32_t CopyCut(char16_t* target, size_t size, std::u16string_view source) {
   if (size == 0) return 0;
@@ -92,13 +92,13 @@ uint32_t CopyCut(char16_t (&target)[N], std::u16string_view source) {
 
 // ---- Missing texts and blanks
 
-// A text that may be missing: null counts as empty.
+// Returns a view of a text that may be missing: null counts as empty.
 inline std::u16string_view TextOrEmpty(const char16_t* text) {
   return text ? std::u16string_view(text, wcslen(text)) : std::u16string_view();
 }
 
-// Length without trailing blanks of a field of exactly `length` characters, terminated or not. Nothing
-// outside the field is read.
+// Returns the length without trailing blanks of a field of exactly `length` characters, terminated or not.
+// Nothing outside the field is read.
 size_t TrimmedLength(const char16_t* field, size_t length);
 
 inline std::u16string_view TrimRight(std::u16string_view text) {
@@ -115,9 +115,10 @@ inline std::u16string_view TrimLeft(std::u16string_view text) {
 // 2147483648 to 4294967295 keep their bits; larger ones are cut to the limits.
 int32_t _wtoi(const char16_t* text);
 int64_t _wtoi64(const char16_t* text);  // the same with 64 bits
-// "." only, no hexadecimal form, no "inf", no "nan"; correctly rounded. 0.0 without digits.
+// Reads a decimal number, correctly rounded: with "." only, and neither hexadecimal nor "inf" nor "nan".
+// Returns 0.0 without digits.
 double TextToDouble(std::u16string_view text, size_t* used = nullptr);
-// Fixed number of places, correctly rounded from the binary value, "." always.
+// Writes a fixed number of places, correctly rounded from the binary value, always with ".".
 std::u16string DoubleToText(double value, int places);
 
 // ---- Formatting with typed arguments
@@ -139,7 +140,7 @@ struct TextArgument {
 };
 
 // Directives: %s %S (null prints nothing), %c, %d %i %u %ld %lu (32 bits), %x %X, widths with and without
-// leading zeros, I64 for 64 bits, %16.14f, %%. Answers the length, or -1 when the text was cut. Always
+// leading zeros, I64 for 64 bits, %16.14f, %%. Returns the length, or -1 when the text was cut; it is always
 // terminated. A missing or unfitting argument prints nothing.
 int FormatTextList(char16_t* buffer, size_t size, const char16_t* format,
                    std::initializer_list<TextArgument> arguments);

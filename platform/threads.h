@@ -7,18 +7,19 @@
 
 namespace platform {
 
-// Asked on nearly every call of the kernel: one load of a word that each thread keeps. The price is that all
-// thread-local data of the library must stay small, or hosts could no longer load it while they run.
+// The calling thread's number. Nearly every call of the kernel asks for it, so each thread keeps it in a word
+// that one load reads. The price is that all thread-local data of the library must stay small, or hosts could
+// no longer load it while they run.
 #pragma GCC visibility push(hidden)
 extern constinit thread_local uint32_t current_thread_id __attribute__((tls_model("initial-exec")));
 uint32_t AskThreadId();
 #pragma GCC visibility pop
 
-// The host's number of the thread: never 0, different for every live thread.
+// Returns the host's number of the calling thread: never 0, different for every live thread.
 inline uint32_t GetCurrentThreadId() { return current_thread_id ? current_thread_id : AskThreadId(); }
 
-// Recursive for its holder. Needs neither constructor nor destructor at run time, so a global one serves the
-// first constructor and the last destructor of the process.
+// A lock that its holder may enter again. It needs neither constructor nor destructor at run time, so a
+// global one serves the first constructor and the last destructor of the process.
 class CriticalSection {
  public:
   constexpr CriticalSection() = default;
@@ -31,11 +32,12 @@ class CriticalSection {
   pthread_mutex_t lock_ = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
 };
 
-// Automatic reset: a set event releases one waiter and is then reset; set without a waiter it stays set.
+// These events reset themselves: a set event releases one waiter and is then reset; set without a waiter it
+// stays set.
 Handle CreateEventW();
 bool SetEvent(Handle event);
 bool ResetEvent(Handle event);
-// Waits without limit. False when the event is closed, also while it is waited for.
+// Waits without limit. Returns false when the event is closed, also while it is waited for.
 bool WaitForSingleObject(Handle event);
 
 }  // namespace platform

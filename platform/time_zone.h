@@ -4,7 +4,8 @@
 
 namespace platform {
 
-// That of the local time (clock.h), such as "Europe/Paris". Empty when the host does not tell.
+// Returns the name of the local time's zone (clock.h), such as "Europe/Paris", or nothing when the host does
+// not tell.
 std::string GetTimeZoneName();
 
 }  // namespace platform

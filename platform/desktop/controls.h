@@ -10,7 +10,7 @@ namespace platform {
 
 struct DrawItem {  // lparam of WM_DRAWITEM
   uint32_t type, control_id, item, action, state;
-  Handle window;  // of a menu's item: the menu
+  Handle window;  // for an item of a menu: the menu
   Handle context;
   Rect rectangle;
   uint64_t data;
@@ -37,7 +37,7 @@ struct ListViewColumn {  // lparam of LVM_INSERTCOLUMN
 struct ListViewItem {  // lparam of LVM_INSERTITEM, LVM_GETITEMTEXT and LVM_SETITEMTEXT
   int32_t item, column;
   char16_t* text;
-  int32_t size;  // of the buffer, for reading
+  int32_t size;  // the buffer's, when a text is read
 };
 
 struct HeaderItem {  // lparam of HDM_GETITEM and HDM_SETITEM

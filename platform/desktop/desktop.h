@@ -2,7 +2,7 @@
 //
 // It needs no screen. Windows, timers, queues, focus and capture belong to the thread that made them;
 // classes, handles and the clipboard to the process. Handles are never used again: every call bears null,
-// stale and foreign ones and answers its failure value. A window procedure may destroy anything, its own
+// stale and foreign ones and returns its failure value. A window procedure may destroy anything, its own
 // window included.
 //
 // Numbers: messages.h. Records of controls: controls.h. Drawing: graphics.h. Who writes a control or
@@ -13,7 +13,7 @@
 #include "platform/desktop/geometry.h"
 #include "platform/desktop/messages.h"
 
-// The very function that zqkrnl/desktop.h declares.
+// Marks a function that zqkrnl/desktop.h declares for hosts.
 #define ZQ_FOR_HOSTS extern "C" __attribute__((visibility("default")))
 
 namespace platform {
@@ -30,7 +30,7 @@ inline uint32_t MakeLong(int64_t low, int64_t high) {
   return static_cast<uint16_t>(low) | uint32_t{static_cast<uint16_t>(high)} << 16;
 }
 
-// The place that mouse messages and WM_CONTEXTMENU carry in their lparam.
+// Returns the place that mouse messages and WM_CONTEXTMENU carry in their lparam.
 inline Point PointOf(int64_t lparam) { return {SignedLowWord(lparam), SignedHighWord(lparam)}; }
 
 // ---- Window classes
@@ -38,7 +38,7 @@ inline Point PointOf(int64_t lparam) { return {SignedLowWord(lparam), SignedHigh
 using WindowProcedure = _WindowProcedure;
 using WindowClass = _WindowClassS;
 
-// Names are compared without case. False for a name that exists; its first registration stays.
+// Names are compared without case. Returns false for a name that exists, whose first registration stays.
 bool RegisterClassExW(const WindowClass& window_class);
 bool GetClassInfoExW(Handle instance, const char16_t* name, WindowClass& window_class);
 int64_t GetClassLongPtrW(Handle window, int32_t number);  // GCLP_
@@ -59,7 +59,7 @@ struct CreateRecord {  // lparam of WM_NCCREATE and WM_CREATE
 };
 
 // `id_or_menu`: the control id of a child, else a menu handle or 0. For a window without WS_CHILD the parent
-// is its owner. The window procedure is called many times before the answer is there.
+// is its owner. The window procedure is called many times before this returns.
 ZQ_FOR_HOSTS Handle CreateWindowExW(uint32_t extended_style, const char16_t* window_class,
                                     const char16_t* text, uint32_t style, int32_t x, int32_t y, int32_t width,
                                     int32_t height, Handle parent, uint64_t id_or_menu, Handle instance,
@@ -69,7 +69,7 @@ bool IsWindow(Handle window);
 
 // ---- Data, tree, state
 
-// Offsets: GWL_ numbers, or bytes of the window's own 64-bit values. Setting answers the former value.
+// Offsets: GWL_ numbers, or bytes of the window's own 64-bit values. Setting returns the former value.
 int64_t GetWindowLongPtrW(Handle window, int32_t offset);
 int64_t SetWindowLongPtrW(Handle window, int32_t offset, int64_t value);
 int32_t GetWindowLongW(Handle window, int32_t offset);
@@ -77,17 +77,17 @@ int32_t SetWindowLongW(Handle window, int32_t offset, int32_t value);
 int64_t CallWindowProcW(WindowProcedure procedure, Handle window, uint32_t message, uint64_t wparam,
                         int64_t lparam);
 
-Handle GetParent(Handle window);  // of a child; the owner of a pop-up; else null
+Handle GetParent(Handle window);  // a child's parent, a pop-up's owner, else null
 Handle GetWindow(Handle window, uint32_t relation);
 Handle GetDlgItem(Handle window, int32_t id);
 int32_t GetDlgCtrlID(Handle window);
 Handle GetDesktopWindow();
-uint32_t GetWindowThreadProcessId(Handle window, uint32_t* process);  // answers the thread
+uint32_t GetWindowThreadProcessId(Handle window, uint32_t* process);  // returns the thread
 
-ZQ_FOR_HOSTS bool ShowWindow(Handle window, int32_t state);  // answers whether it was visible
+ZQ_FOR_HOSTS bool ShowWindow(Handle window, int32_t state);  // returns whether it was visible
 bool IsWindowVisible(Handle window);
 bool IsZoomed(Handle window);
-bool EnableWindow(Handle window, bool enable);  // answers whether it was disabled
+bool EnableWindow(Handle window, bool enable);  // returns whether it was disabled
 bool IsWindowEnabled(Handle window);
 
 bool SetWindowTextW(Handle window, const char16_t* text);
@@ -126,7 +126,7 @@ bool SetWindowPos(Handle window, Handle after, int32_t x, int32_t y, int32_t wid
 ZQ_FOR_HOSTS bool MoveWindow(Handle window, int32_t x, int32_t y, int32_t width, int32_t height,
                              bool repaint);
 bool BringWindowToTop(Handle window);
-// Every step answers a new handle, and the old one is dead. All moves happen at the end.
+// Every step returns a new handle, and the old one is dead. All moves happen at the end.
 Handle BeginDeferWindowPos(int32_t count);
 Handle DeferWindowPos(Handle moves, Handle window, Handle after, int32_t x, int32_t y, int32_t width,
                       int32_t height, uint32_t flags);
@@ -153,17 +153,18 @@ struct Message {
   Point position;
 };
 
-// Sent: the procedure has run when the call returns, on the window's thread. Posted: taken from that thread's
-// queue later. To a null or dead window both answer 0 and do nothing.
+// SendMessageW returns when the window procedure has run, on the window's thread. PostMessageW puts the
+// message into that thread's queue. For a null or dead window both return 0 and do nothing.
 ZQ_FOR_HOSTS int64_t SendMessageW(Handle window, uint32_t message, uint64_t wparam, int64_t lparam);
 ZQ_FOR_HOSTS bool PostMessageW(Handle window, uint32_t message, uint64_t wparam, int64_t lparam);
 bool PostThreadMessageW(uint32_t thread, uint32_t message, uint64_t wparam, int64_t lparam);
 ZQ_FOR_HOSTS void PostQuitMessage(int32_t code);
 
 inline constexpr uint32_t PM_NOREMOVE = 0, PM_REMOVE = 1;
-// A window stands for its children, too. First and last 0: all messages.
+// Looks for a message without waiting. A window stands for its children, too; with `first` and `last` 0 every
+// message fits.
 bool PeekMessageW(Message& message, Handle window, uint32_t first, uint32_t last, uint32_t flags);
-// False for WM_QUIT, and when the window is gone.
+// Returns false for WM_QUIT, and when the window is gone.
 bool GetMessageW(Message& message, Handle window, uint32_t first, uint32_t last);
 bool TranslateMessage(const Message& message);
 int64_t DispatchMessageW(const Message& message);
@@ -176,15 +177,15 @@ ZQ_FOR_HOSTS bool KillTimer(Handle window, uint64_t id);
 
 // ---- Input
 
-ZQ_FOR_HOSTS Handle SetFocus(Handle window);  // answers the former focus window
-Handle GetFocus();                            // of the calling thread
+ZQ_FOR_HOSTS Handle SetFocus(Handle window);  // returns the former focus window
+Handle GetFocus();                            // the calling thread's
 Handle SetCapture(Handle window);
 bool ReleaseCapture();
 int16_t GetKeyState(uint32_t key);       // as of the message being handled
 int16_t GetAsyncKeyState(uint32_t key);  // now
 
 Handle LoadCursorW(std::nullptr_t, uint32_t number);
-Handle SetCursor(Handle cursor);  // answers the former one
+Handle SetCursor(Handle cursor);  // returns the former one
 bool MessageBeep(uint32_t type);
 
 bool CreateCaret(Handle window, std::nullptr_t, int32_t width, int32_t height);
@@ -203,7 +204,7 @@ struct PaintRecord {
 bool InvalidateRect(Handle window, const Rect* rectangle, bool erase);
 bool RedrawWindow(Handle window, const Rect* rectangle, Handle region, uint32_t flags);
 bool UpdateWindow(Handle window);
-Handle BeginPaint(Handle window, PaintRecord& paint);  // answers the device context
+Handle BeginPaint(Handle window, PaintRecord& paint);  // returns the device context
 bool EndPaint(Handle window, const PaintRecord& paint);
 Handle GetDC(Handle window);  // null: the screen, for measuring
 Handle GetWindowDC(Handle window);
@@ -214,7 +215,7 @@ struct ScrollInfo {
   int32_t lowest = 0, highest = 0, page = 0, position = 0, track_position = 0;
 };
 bool SetScrollRange(Handle window, int32_t bar, int32_t lowest, int32_t highest, bool redraw);
-int32_t SetScrollPos(Handle window, int32_t bar, int32_t position, bool redraw);  // answers the former one
+int32_t SetScrollPos(Handle window, int32_t bar, int32_t position, bool redraw);  // returns the former one
 bool GetScrollInfo(Handle window, int32_t bar, ScrollInfo& info);
 bool ShowScrollBar(Handle window, int32_t bar, bool show);
 
@@ -228,7 +229,7 @@ bool InsertMenuW(Handle menu, uint32_t position, uint32_t flags, uint64_t id, co
 bool AppendMenuW(Handle menu, uint32_t flags, uint64_t id, const char16_t* text);
 bool ModifyMenuW(Handle menu, uint32_t item, uint32_t flags, uint64_t id, const char16_t* text);
 bool DeleteMenu(Handle menu, uint32_t item, uint32_t flags);
-// Both answer the former flags, or -1.
+// Both return the former flags, or -1.
 int32_t CheckMenuItem(Handle menu, uint32_t item, uint32_t flags);
 int32_t EnableMenuItem(Handle menu, uint32_t item, uint32_t flags);
 int32_t GetMenuStringW(Handle menu, uint32_t item, char16_t* buffer, int32_t size, uint32_t flags);
@@ -247,7 +248,7 @@ bool TranslateAcceleratorW(Handle window, Handle accelerators, const Message& me
 
 using DialogProcedure = int64_t (*)(Handle dialog, uint32_t message, uint64_t wparam, int64_t lparam);
 
-// Answers the value given to EndDialog, or -1 when there was no dialog or it was forced to end.
+// Returns the value given to EndDialog, or -1 when there was no dialog or it was forced to end.
 int64_t DialogBoxParamW(Handle module, uint32_t number, Handle owner, DialogProcedure procedure,
                         int64_t argument);
 Handle CreateDialogParamW(Handle module, uint32_t number, Handle owner, DialogProcedure procedure,
@@ -263,8 +264,8 @@ uint32_t IsDlgButtonChecked(Handle dialog, int32_t id);
 bool CheckRadioButton(Handle dialog, int32_t first, int32_t last, int32_t id);
 int64_t SendDlgItemMessageW(Handle dialog, int32_t id, uint32_t message, uint64_t wparam, int64_t lparam);
 
-// Style: the buttons in its low three bits, + 16 x the icon, + 256 x the position of the default button.
-// Where nobody answers it, the answer is the marked default button, else the harmless one.
+// `style` is the number of the buttons, + 16 x the icon, + 256 x the position of the default button. When
+// there is nobody to answer, the box returns the marked default button, else the harmless one.
 int32_t MessageBoxW(Handle owner, const char16_t* text, const char16_t* title, uint32_t style);
 // ---- Clipboard
 
@@ -277,7 +278,7 @@ bool IsClipboardFormatAvailable(uint32_t format);
 
 // ---- Resources of a module (null: the kernel's). Their tables: resource.h.
 
-// A 16-bit number or a name; the name "#2000" is the number 2000.
+// The name of a resource: a 16-bit number or a text. The text "#2000" is the number 2000.
 struct ResourceName {
   ResourceName(uint32_t a_number) : number(a_number) {}
   ResourceName(const char16_t* a_name) : name(a_name) {}
@@ -287,6 +288,6 @@ struct ResourceName {
 Handle LoadMenuW(Handle module, ResourceName name);  // a new menu each time, for the caller to destroy
 Handle LoadAcceleratorsW(Handle module, ResourceName name);
 Handle LoadBitmapW(Handle module, ResourceName name);  // a new one, for the caller to delete
-Handle LoadIconW(Handle module, ResourceName name);    // also the IDI_ numbers, for null
+Handle LoadIconW(Handle module, ResourceName name);    // knows the IDI_ numbers, too, when the module is null
 
 }  // namespace platform

@@ -26,7 +26,8 @@ void SetMonitors(const std::vector<MonitorInfo>& monitors);
 
 uint32_t CursorShape();  // IDC_ number, 0: none
 
-// What a window shows, with its frame and children; for null the whole desktop and the cursor.
+// Takes a picture of what a window shows, with its frame and children, or for null of the whole desktop and
+// the cursor.
 Picture TakePicture(Handle window = nullptr);
 bool SavePicture(const char* path, Handle window = nullptr);  // a PNG file; the host's path
 

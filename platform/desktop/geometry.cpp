@@ -17,7 +17,8 @@ namespace {
 using Parts = std::vector<Rect>;
 constexpr int32_t kEnd = std::numeric_limits<int32_t>::max();
 
-// The band that covers line `y`, empty when there is none. `at` moves to it or to the next one.
+// Returns the band that covers line `y`, which is empty when there is none. `at` moves to it or to the next
+// one.
 std::span<const Rect> BandAt(const Parts& parts, size_t& at, int32_t y) {
   while (at < parts.size() && parts[at].bottom <= y) ++at;
   size_t end = at;
@@ -25,19 +26,19 @@ std::span<const Rect> BandAt(const Parts& parts, size_t& at, int32_t y) {
   return {parts.data() + at, end - at};
 }
 
-// Where the band at `at` begins or ends below `y`.
+// Returns the next line after `y` where the band at `at` begins or ends.
 int32_t NextEdge(const Parts& parts, size_t at, int32_t y) {
   if (at == parts.size()) return kEnd;
   return parts[at].top > y ? parts[at].top : parts[at].bottom;
 }
 
-// Edge n of a band: left and right sides in turn. After an odd count of edges one is inside.
+// Returns edge n of a band, counting left and right sides in turn. After an odd count of edges one is inside.
 int32_t Edge(std::span<const Rect> band, size_t n) {
   if (n == 2 * band.size()) return kEnd;
   return n % 2 ? band[n / 2].right : band[n / 2].left;
 }
 
-// Adds a band that holds the pixels for which `keep` (inside a, inside b) answers true.
+// Adds a band that holds the pixels for which `keep` (inside a, inside b) returns true.
 template <class Rule>
 void CombineBands(std::span<const Rect> a, std::span<const Rect> b, int32_t top, int32_t bottom, Rule keep,
                   Parts& result) {

@@ -31,14 +31,14 @@ struct Rect {
   bool operator==(const Rect&) const = default;
 };
 
-// The common part; empty (all zero) when there is none.
+// Returns the common part, which is all zero when there is none.
 inline Rect Intersection(const Rect& a, const Rect& b) {
   Rect common{std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
               std::min(a.bottom, b.bottom)};
   return common.IsEmpty() ? Rect{} : common;
 }
 
-// A set of pixels: what must be painted, what may be painted, what a context is clipped to. A value.
+// A set of pixels: what must be painted, what may be painted, what a context is clipped to.
 class Region {
  public:
   Region() = default;
@@ -57,7 +57,8 @@ class Region {
   bool IsEmpty() const { return parts_.empty(); }
   bool Contains(Point point) const;
   Rect Bounds() const;
-  // The rectangles that it consists of, none touching another, from top to bottom, then from left to right.
+  // Returns the rectangles of which the region consists, none touching another, from top to bottom, then from
+  // left to right.
   const std::vector<Rect>& Parts() const { return parts_; }
   bool operator==(const Region&) const = default;
 

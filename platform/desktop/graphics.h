@@ -17,7 +17,7 @@ namespace platform {
 
 constexpr uint32_t RGB(uint32_t red, uint32_t green, uint32_t blue) { return red | green << 8 | blue << 16; }
 
-// ---- Device contexts. Those of windows and of the screen: GetDC, BeginPaint (desktop.h).
+// ---- Device contexts. GetDC and BeginPaint (desktop.h) give those of windows and of the screen.
 
 Handle CreateCompatibleDC(Handle context);  // draws on the bitmap that is selected into it
 bool DeleteDC(Handle context);
@@ -32,21 +32,21 @@ int32_t GetDeviceCaps(Handle context, int32_t index);
 // With MM_ANISOTROPIC a device unit is origin + logical unit x viewport extent / window extent, rounded.
 // Fonts grow alike. `former` may be null.
 inline constexpr int32_t MM_TEXT = 1, MM_ANISOTROPIC = 8;
-int32_t SetMapMode(Handle context, int32_t mode);  // answers the former mode
+int32_t SetMapMode(Handle context, int32_t mode);  // returns the former mode
 bool SetWindowExtEx(Handle context, int32_t x, int32_t y, Point* former);
 bool SetViewportExtEx(Handle context, int32_t x, int32_t y, Point* former);
 bool SetViewportOrgEx(Handle context, int32_t x, int32_t y, Point* former);
 
-// Null: no clipping of its own. The region is copied and counts in device units.
+// Sets the context's own clipping, and null takes it away. The region is copied and counts in device units.
 bool SelectClipRgn(Handle context, Handle region);
 bool ExcludeClipRect(Handle context, int32_t left, int32_t top, int32_t right, int32_t bottom);
 bool IntersectClipRect(Handle context, int32_t left, int32_t top, int32_t right, int32_t bottom);
 
 // ---- Objects
 
-// Answers the former object of that kind. A selected object that is deleted lives on until it is replaced.
+// Returns the former object of that kind. A selected object that is deleted lives on until it is replaced.
 Handle SelectObject(Handle context, Handle object);
-bool DeleteObject(Handle object);  // stock objects stay, the answer is true all the same
+bool DeleteObject(Handle object);  // stock objects stay, which is no failure
 
 inline constexpr int32_t WHITE_BRUSH = 0, LTGRAY_BRUSH = 1, GRAY_BRUSH = 2, BLACK_BRUSH = 4, NULL_BRUSH = 5,
                          BLACK_PEN = 7, NULL_PEN = 8, SYSTEM_FONT = 13, SYSTEM_FIXED_FONT = 16;
@@ -65,7 +65,8 @@ inline constexpr int32_t COLOR_BACKGROUND = 1, COLOR_ACTIVECAPTION = 2, COLOR_IN
                          COLOR_BTNHIGHLIGHT = 20;
 inline constexpr int32_t kSystemColors = 31;
 uint32_t GetSysColor(int32_t index);
-// Belongs to the system and follows its colour. Calls that take a brush also take colour + 1, as classes do.
+// Returns a brush that belongs to the system and follows its colour. Calls that take a brush also take the
+// number of the colour + 1, as classes do.
 Handle GetSysColorBrush(int32_t index);
 
 // ---- Shapes. The pen draws one pixel (one logical unit) wide.
@@ -75,7 +76,8 @@ bool FrameRect(Handle context, const Rect& rectangle, Handle brush);
 bool InvertRect(Handle context, const Rect& rectangle);
 bool DrawFocusRect(Handle context, const Rect& rectangle);  // a second call removes it
 
-// Outline with the pen, inside with the brush. With the null pen one pixel less wide and high.
+// These draw the outline with the pen and the inside with the brush. With the null pen a shape is one pixel
+// less wide and high.
 bool Rectangle(Handle context, int32_t left, int32_t top, int32_t right, int32_t bottom);
 bool RoundRect(Handle context, int32_t left, int32_t top, int32_t right, int32_t bottom, int32_t corner_width,
                int32_t corner_height);
@@ -131,19 +133,19 @@ struct TextMetrics {
 };
 inline constexpr uint8_t TMPF_FIXED_PITCH = 1, TMPF_TRUETYPE = 4;  // the first is set for *variable* pitch
 bool GetTextMetricsW(Handle context, TextMetrics& metrics);
-int32_t GetTextFaceW(Handle context, int32_t size, char16_t* buffer);  // the length copied
+int32_t GetTextFaceW(Handle context, int32_t size, char16_t* buffer);  // returns the length copied
 
-// Answer 0 ends the enumeration, which answers 0, too.
+// Returning 0 ends the enumeration, which then returns 0, too.
 using FontCallback = int32_t (*)(const LogFont& description, const TextMetrics& metrics, uint32_t type,
                                  int64_t value);
 inline constexpr uint32_t RASTER_FONTTYPE = 1, DEVICE_FONTTYPE = 2, TRUETYPE_FONTTYPE = 4;
-// Without a face one font of every family, with a face all its styles and sizes.
+// Lists one font of every family, or with a face all its styles and sizes.
 int32_t EnumFontFamiliesExW(Handle context, const LogFont& description, FontCallback callback, int64_t value,
                             uint32_t flags);
 
 // ---- Text
 
-uint32_t SetTextColor(Handle context, uint32_t color);  // these three answer the former value
+uint32_t SetTextColor(Handle context, uint32_t color);  // these three return the former value
 uint32_t SetBkColor(Handle context, uint32_t color);
 inline constexpr int32_t TRANSPARENT = 1, OPAQUE = 2;
 int32_t SetBkMode(Handle context, int32_t mode);
@@ -161,7 +163,7 @@ bool ExtTextOutW(Handle context, int32_t x, int32_t y, uint32_t options, const R
 inline constexpr uint32_t DT_LEFT = 0, DT_CENTER = 1, DT_RIGHT = 2, DT_VCENTER = 4, DT_BOTTOM = 8,
                           DT_WORDBREAK = 0x10, DT_SINGLELINE = 0x20, DT_EXPANDTABS = 0x40, DT_TABSTOP = 0x80,
                           DT_CALCRECT = 0x400, DT_NOPREFIX = 0x800;
-// Answers the height of the text. Length -1: up to the terminator. DT_TABSTOP: bits 8 to 15 hold the distance
+// Returns the height of the text. Length -1: up to the terminator. DT_TABSTOP: bits 8 to 15 hold the distance
 // of the tabs in average characters and are no flags. DT_CALCRECT only measures, into the rectangle.
 int32_t DrawTextW(Handle context, const char16_t* text, int32_t length, Rect& rectangle, uint32_t flags);
 
@@ -179,8 +181,8 @@ struct Picture {
   int32_t width = 0, height = 0;
   std::vector<uint32_t> pixels = {};  // 0xAARRGGBB in rows from the top
 };
-// From a PNG or BMP file in memory, or a device-independent bitmap without file header (as on the clipboard).
-// Empty when it is none.
+// Reads a PNG or BMP file in memory, or a device-independent bitmap without file header (as on the
+// clipboard). The picture is empty when the bytes are none of these.
 Picture ReadPicture(std::span<const uint8_t> bytes);
 std::vector<uint8_t> WritePng(const Picture& picture);
 std::vector<uint8_t> WriteDib(const Picture& picture);  // without file header

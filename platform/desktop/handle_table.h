@@ -31,7 +31,8 @@ enum class HandleKind : uint8_t {
 
 #pragma GCC visibility push(hidden)
 
-// The part that needs no type. Every member but FindOwned is called under the desktop's lock.
+// The part of a handle table that needs no type. Every member but FindOwned is called under the desktop's
+// lock.
 class HandleSlots {
  public:
   constexpr explicit HandleSlots(HandleKind kind) : kind_(kind) {}
@@ -44,10 +45,10 @@ class HandleSlots {
     return slot ? slot->object.load(std::memory_order_relaxed) : nullptr;
   }
   void* RemoveObject(Handle handle);
-  // The first live handle from slot `index` on, which moves behind it; null at the end.
+  // Returns the first live handle from slot `index` on, which moves past it, or null at the end.
   Handle NextHandle(uint32_t& index) const;
 
-  // Needs no lock: what a thread has added, only that thread removes.
+  // This needs no lock: what a thread has added, only that thread removes.
   void* FindOwnedObject(Handle handle, uint32_t thread) const {
     const Slot* slot = FindSlot(handle);
     return slot && slot->thread.load(std::memory_order_relaxed) == thread
@@ -85,7 +86,8 @@ class HandleSlots {
   uint32_t used_ = 0, first_free_ = kNone;
 };
 
-// One table per kind, at namespace scope: `constinit HandleTable<Menu> menus{HandleKind::kMenu};`
+// A table for one kind of handles. It stands at namespace scope: `constinit HandleTable<Menu>
+// menus{HandleKind::kMenu};`
 template <class T>
 class HandleTable : HandleSlots {
  public:

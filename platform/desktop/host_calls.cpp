@@ -6,7 +6,7 @@
 #include "platform/desktop/windows/window.h"
 #include "zqkrnl/desktop.h"
 
-// Inside, rectangles and points have operations; the layouts are the same.
+// The desktop's own rectangles and points have member functions, too; the layouts are the same.
 static_assert(sizeof(_DrawItemS) == sizeof(platform::DrawItem) &&
               offsetof(_DrawItemS, rectangle) == offsetof(platform::DrawItem, rectangle) &&
               offsetof(_DrawItemS, data) == offsetof(platform::DrawItem, data));

@@ -11,7 +11,7 @@ namespace platform {
 
 // ---- Window messages
 
-using ::WM_CLOSE, ::WM_COMMAND;  // whoever names the others in full names these so, too
+using ::WM_CLOSE, ::WM_COMMAND;  // makes platform::WM_CLOSE known, like the others
 
 inline constexpr uint32_t WM_NULL = 0, WM_MOVE = 3, WM_ACTIVATE = 6, WM_KILLFOCUS = 8, WM_ENABLE = 10,
                           WM_SETREDRAW = 11, WM_PAINT = 15, WM_QUERYENDSESSION = 17, WM_ERASEBKGND = 20,
@@ -40,9 +40,9 @@ inline constexpr uint32_t WM_MOUSEFIRST = 512, WM_MOUSEMOVE = 512, WM_LBUTTONDOW
 inline constexpr uint32_t WM_CUT = 768, WM_COPY = 769, WM_PASTE = 770, WM_CLEAR = 771, WM_UNDO = 772,
                           WM_USER = 1024;
 
-inline constexpr uint64_t WA_INACTIVE = 0, WA_ACTIVE = 1, WA_CLICKACTIVE = 2;  // of WM_ACTIVATE
-inline constexpr uint64_t ICON_SMALL = 0, ICON_BIG = 1;                        // of WM_GETICON, WM_SETICON
-inline constexpr int64_t  // answers of WM_GETDLGCODE: the keys that a control wants for itself
+inline constexpr uint64_t WA_INACTIVE = 0, WA_ACTIVE = 1, WA_CLICKACTIVE = 2;  // for WM_ACTIVATE
+inline constexpr uint64_t ICON_SMALL = 0, ICON_BIG = 1;  // for WM_GETICON and WM_SETICON
+inline constexpr int64_t  // returns of WM_GETDLGCODE: the keys that a control wants for itself
     DLGC_WANTARROWS = 1,
     DLGC_WANTTAB = 2, DLGC_WANTALLKEYS = 4, DLGC_HASSETSEL = 8, DLGC_DEFPUSHBUTTON = 0x10,
     DLGC_UNDEFPUSHBUTTON = 0x20, DLGC_RADIOBUTTON = 0x40, DLGC_WANTCHARS = 0x80, DLGC_STATIC = 0x100,
@@ -142,7 +142,7 @@ inline constexpr uint32_t  // low word of WM_HSCROLL and WM_VSCROLL
     SB_LINEUP = 0,
     SB_LINEDOWN = 1, SB_PAGEUP = 2, SB_PAGEDOWN = 3, SB_THUMBPOSITION = 4, SB_THUMBTRACK = 5, SB_TOP = 6,
     SB_BOTTOM = 7, SB_ENDSCROLL = 8;
-inline constexpr int32_t  // answers of WM_NCHITTEST
+inline constexpr int32_t  // returns of WM_NCHITTEST
     HTTRANSPARENT = -1,
     HTNOWHERE = 0, HTCLIENT = 1, HTCAPTION = 2, HTSYSMENU = 3, HTMENU = 5, HTHSCROLL = 6, HTVSCROLL = 7,
     HTMINBUTTON = 8, HTMAXBUTTON = 9, HTLEFT = 10, HTRIGHT = 11, HTTOP = 12, HTTOPLEFT = 13, HTTOPRIGHT = 14,

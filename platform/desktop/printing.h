@@ -33,20 +33,21 @@ static_assert(sizeof(DeviceMode) == 220);
 
 // ---- Printers
 
-struct PrinterInfo {  // its texts stand in the same buffer, behind the records
+struct PrinterInfo {  // its texts stand in the same buffer, after the records
   const char16_t *name, *port, *driver, *comment;
 };
 inline constexpr uint32_t PRINTER_ENUM_LOCAL = 2, PRINTER_ENUM_CONNECTIONS = 4;
-// Level 2 only. False when it fails, also for a buffer smaller than `needed`; 0 bytes needed: no printer.
+// Fills a buffer with PrinterInfo records; only level 2 is known. Returns false when it fails, also for a
+// buffer smaller than `needed`. When no bytes are needed there is no printer.
 bool EnumPrintersW(uint32_t flags, std::nullptr_t, uint32_t level, void* buffer, uint32_t size,
                    uint32_t& needed, uint32_t& count);
 
 bool OpenPrinterW(const char16_t* name, Handle& printer, std::nullptr_t);  // the name without regard to case
 bool ClosePrinter(Handle printer);
 
-// Mode 0 answers the size of a device mode, DM_OUT_BUFFER fills one with the printer's settings, all three
+// Mode 0 returns the size of a device mode, DM_OUT_BUFFER fills one with the printer's settings, all three
 // together show its properties and write the user's choice back. Without DM_IN_PROMPT the mode that comes in
-// goes out as far as the printer can obey it. Answers IDOK or IDCANCEL, below 0 a failure.
+// goes out as far as the printer can obey it. Returns IDOK or IDCANCEL, or a number below 0 for a failure.
 inline constexpr uint32_t DM_OUT_BUFFER = 2, DM_IN_PROMPT = 4, DM_IN_BUFFER = 8;
 int32_t DocumentPropertiesW(Handle owner, Handle printer, const char16_t* name, DeviceMode* out,
                             const DeviceMode* in, uint32_t mode, Language language = Language::kEnglish);
@@ -60,20 +61,21 @@ struct PrintDialog {
   uint32_t flags = 0;
   Handle device_mode = nullptr, device_names = nullptr;  // global memory for the caller to free
 };
-// Shows nothing: the default printer's settings and names. True with null handles when there is none.
+// Gives the default printer's settings and names, and shows nothing. Returns true with null handles when
+// there is no printer.
 bool PrintDlgW(PrintDialog& dialog);
 
 // ---- Documents
 
-// `device` names the printer. Null for an unknown one and for one that is not ready.
+// `device` names the printer. Returns null for an unknown one and for one that is not ready.
 Handle CreateDCW(const char16_t* driver, const char16_t* device, const char16_t* output,
                  const DeviceMode* mode);
 
 struct DocumentInfo {
   const char16_t *name, *output, *data_type;  // only the name counts
 };
-// These answer above 0 when done. Drawing outside a page goes nowhere. A new page begins with the font and
-// the colours of a fresh context; all else stays.
+// These return a number above 0 when they succeed. What is drawn outside a page is lost. A new page begins
+// with the font and the colours of a fresh context; all else stays.
 int32_t StartDocW(Handle context, const DocumentInfo& info);
 int32_t StartPage(Handle context);
 int32_t EndPage(Handle context);
@@ -81,8 +83,8 @@ int32_t EndDoc(Handle context);
 std::u16string FinishedDocument(Handle context);  // the path of the last one that EndDoc has finished
 int32_t AbortDoc(Handle context);                 // leaves no file, as does DeleteDC before EndDoc
 
-// Asked at the end of every page and of the document, with a code below 0 after a failure. A false answer
-// cancels the document.
+// The abort procedure is called at the end of every page and of the document, with a code below 0 after a
+// failure. It cancels the document by returning false.
 inline constexpr int32_t SP_ERROR = -1, SP_OUTOFDISK = -4;
 using AbortProcedure = bool (*)(Handle context, int32_t code);
 int32_t SetAbortProc(Handle context, AbortProcedure procedure);

@@ -18,7 +18,7 @@ constexpr uint32_t kLanguages = 5, kNumbersPerLanguage = 64;
 
 constinit Resource* latest = nullptr;
 
-// "#2000" is the number 2000.
+// Turns a name such as "#2000" into its number.
 ResourceName Plain(ResourceName name) {
   if (!name.name || name.name[0] != u'#') return name;
   uint32_t number = 0;
@@ -33,7 +33,7 @@ bool IsSame(ResourceName a, ResourceName b) {
   return a.name && b.name ? EqualNoCase(a.name, b.name) : a.name == b.name && a.number == b.number;
 }
 
-// Which of the five names of `base` is asked for, from 0.
+// Returns which of the five names of `base` is asked for, counted from 0.
 std::optional<uint32_t> SlotOf(ResourceName asked, ResourceName base) {
   if (!asked.name != !base.name) return {};
   uint32_t slot;

@@ -14,7 +14,7 @@ namespace platform {
 
 enum class Language : uint8_t { kFrench, kEnglish };
 
-// {u"Annuler", u"Cancel"}, or u"OK" for both.
+// A text in both languages: {u"Annuler", u"Cancel"}, or u"OK" for both.
 struct Wording {
   constexpr Wording(const char16_t* both = u"") : french(both), english(both) {}
   constexpr Wording(const char16_t* a_french, const char16_t* an_english)
@@ -27,7 +27,8 @@ struct Wording {
 
 // ---- Dialogs
 
-// In dialog units: a quarter of the horizontal and an eighth of the vertical base unit, thus two pixels.
+// A place in dialog units: a quarter of the horizontal and an eighth of the vertical base unit, thus two
+// pixels.
 struct ItemPlace {
   int16_t x, y, width, height;
 };
@@ -37,7 +38,7 @@ struct DialogItem {
   int32_t id;
   Wording text;
   ItemPlace place;
-  uint32_t style;  // WS_CHILD is understood
+  uint32_t style;  // WS_CHILD is always added
   uint32_t extended_style = 0;
 
   constexpr DialogItem Without(uint32_t bits) const {  // WS_VISIBLE, WS_TABSTOP, WS_GROUP ...
@@ -75,11 +76,12 @@ struct Accelerator {
   bool operator==(const Accelerator&) const = default;
 };
 
-// Drawn with letters, a text for each row. A letter without a colour is clear in an icon, white in a bitmap.
+// A picture that is drawn with letters, a text for each row. A letter without a colour is clear in an icon,
+// white in a bitmap.
 struct PictureTemplate {
   struct Ink {
     char letter;
-    uint32_t color;  // as of RGB
+    uint32_t color;  // as RGB makes it
   };
   std::span<const char* const> rows;
   std::span<const Ink> inks;
@@ -87,7 +89,8 @@ struct PictureTemplate {
 
 // ---- Making them known
 
-// Offers a table for as long as it lives; nothing is copied. Of two with the same name the later one holds.
+// Offers a table for as long as it lives; nothing is copied. Of two with the same name the later one is
+// found.
 class Resource {
  public:
   using Content = std::variant<const DialogTemplate*, std::span<const MenuItem>, std::span<const Accelerator>,
@@ -144,7 +147,7 @@ constexpr DialogItem PushButton(int32_t id, Wording text, ItemPlace place, uint3
 constexpr DialogItem DefaultButton(int32_t id, Wording text, ItemPlace place, uint32_t style = 0) {
   return PushButton(id, text, place, BS_DEFPUSHBUTTON | style);
 }
-// Of the plain kind: the dialog procedure ticks it.
+// Makes a plain check box: the dialog procedure ticks it.
 constexpr DialogItem CheckBox(int32_t id, Wording text, ItemPlace place, uint32_t style = 0) {
   return {u"BUTTON", id, text, place, kStop | BS_CHECKBOX | style};
 }
@@ -154,7 +157,7 @@ constexpr DialogItem FirstRadioButton(int32_t id, Wording text, ItemPlace place,
 constexpr DialogItem NextRadioButton(int32_t id, Wording text, ItemPlace place, uint32_t style = 0) {
   return FirstRadioButton(id, text, place, style).Without(WS_GROUP | WS_TABSTOP);
 }
-// One of a single line scrolls sideways.
+// An edit of a single line scrolls sideways.
 constexpr DialogItem EditBox(int32_t id, ItemPlace place, uint32_t style = 0) {
   return {u"EDIT",         id, {}, place, kStop | style | (style & ES_MULTILINE ? 0 : ES_AUTOHSCROLL),
           WS_EX_CLIENTEDGE};

@@ -28,7 +28,7 @@ std::string UserFolder(const char* variable, std::string_view below_home) {
   return home.empty() ? home : home + "/" + std::string(below_home);
 }
 
-// Empty, and thus no file, when the user has no home.
+// Returns the path of the settings, which is empty, and thus names no file, when the user has no home.
 static std::string SettingsFile() {
   const std::string folder = UserFolder("XDG_CONFIG_HOME", ".config");
   return folder.empty() ? folder : folder + "/zqkrnl/desktop.ini";

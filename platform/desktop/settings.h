@@ -32,14 +32,15 @@ namespace platform {
 
 std::vector<std::u16string> DesktopSections();  // in their order, as the file is now
 std::string DesktopSetting(std::u16string_view section, std::u16string_view key);  // empty: not set
-// `otherwise` for what is no number.
+// Returns the number within its limits, or `otherwise` for what is no number.
 int DesktopNumber(std::u16string_view section, std::u16string_view key, int least, int most, int otherwise);
-// "8, 16"; empty when there is anything else than numbers.
+// Reads a list such as "8, 16", and returns nothing when there is anything else than numbers.
 std::vector<int> DesktopNumbers(std::u16string_view section, std::u16string_view key);
 std::vector<Rect> MonitorsFromSettings();
 bool ChangeDesktopSetting(const std::u16string& section, const char16_t* key, std::string_view value);
 
-// "XDG_DATA_HOME" and ".local/share", for example. Empty when the user has no home.
+// Returns the folder that a variable such as "XDG_DATA_HOME" names, else one like ".local/share" below the
+// user's home. It is empty when the user has no home.
 std::string UserFolder(const char* variable, std::string_view below_home);
 
 #pragma GCC visibility pop

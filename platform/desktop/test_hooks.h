@@ -22,10 +22,11 @@ struct FontCell {
   int32_t width, height, ascent;
   int32_t internal_leading = 0, external_leading = 0;
 };
-// For a face (empty: every face) and a height as asked for in its description (0: every height).
+// Sets the cell for a face (empty: every face) and a height as asked for in its description (0: every
+// height).
 void SetFontCell(std::u16string_view face, int32_t height, const FontCell& cell);
 
-// What GetDeviceCaps and EnumFontFamiliesExW answer instead of what the device has.
+// What GetDeviceCaps and EnumFontFamiliesExW give instead of what the device has.
 struct DeviceTraits {
   std::map<int32_t, int32_t> caps = {};
   struct Font {
@@ -41,7 +42,7 @@ void SetSysColor(int32_t index, uint32_t color);
 struct DrawingCall {
   enum Kind { kText, kFill, kFrame, kLine, kCopy, kInvert } kind;
   Handle target;               // window, bitmap, or device context of a page
-  Rect place;                  // in pixels of the target; of a text its cells
+  Rect place;                  // in pixels of the target; for a text its cells
   uint32_t color, background;  // kNoColor for none
   std::u16string text;
   LogFont font;

@@ -9,18 +9,19 @@ namespace platform {
 
 #pragma GCC visibility push(hidden)
 
-// Both answer whether it is open. Not under the desktop's lock.
+// Both return whether the viewer is open. They are not called under the desktop's lock.
 bool HasViewer();  // opens one that is asked for
 bool OpenViewerForHost();
 
-// By the user's settings, else as the desktop says; one without a display is not.
+// Returns whether the colours are dark: by the user's settings, else as the host's desktop says. Without a
+// display they are light.
 bool IsDesktopDark();
 bool IsViewerOpen();
 bool IsViewerLost();  // the display has ended: nobody can be asked any more, and the process ends, too
-// It sleeps until it is told that there is something new to show or to hand on. From any thread, under any
-// lock.
+// Tells the viewer, which sleeps, that there is something new to show or to hand on. Any thread may call
+// this, under any lock.
 void WakeViewer();
-// By a thread that is about to sleep: what it has changed is shown at once.
+// A thread calls this when it is about to sleep, so that what it has changed is shown at once.
 void FinishPicture();
 
 #pragma GCC visibility pop

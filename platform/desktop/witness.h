@@ -20,8 +20,8 @@ enum class ModalKind {
 };
 struct ModalInfo {
   ModalKind kind;
-  Handle window;        // of a menu: its owner
-  uint32_t number = 0;  // of a dialog's template
+  Handle window;        // for a menu its owner
+  uint32_t number = 0;  // that of a dialog's template
   std::u16string title = {}, text = {};
   Handle menu = nullptr;
 };
@@ -46,11 +46,11 @@ class Witness {
  public:
   // ---- In the user's place
 
-  virtual bool ActsWhenIdle() = 0;  // once more, when a thread is about to wait
+  virtual bool ActsWhenIdle() = 0;  // whether ActWhenIdle would do something now
   virtual void ActWhenIdle() = 0;
-  virtual bool CanAnswer() = 0;                         // a modal window
+  virtual bool CanAnswer() = 0;                         // whether it can answer a modal window
   virtual bool TakeStep(const driver::ModalInfo&) = 0;  // false: there is none left
-  virtual int32_t AnswerBox() = 0;                      // before it is shown; 0: it shall be
+  virtual int32_t AnswerBox() = 0;                      // asked before a box is shown; 0: it is to be shown
 
   // ---- Watching
 

@@ -5,7 +5,7 @@
 
 namespace platform {
 
-// What touches in units does so in pixels.
+// Converts units to pixels. What touches in units does so in pixels, too.
 struct Zoom {
   int32_t percent = 100;
 
@@ -23,9 +23,10 @@ struct Zoom {
       for (Rect& part : parts) part = Pixels(part);
     return parts;
   }
-  // Of a line, which is as thick wherever it lies. The rest of its units shows what is below.
+  // Returns the thickness of a line, which is the same wherever it lies. The rest of its units shows what is
+  // below.
   int32_t Thickness(int32_t units) const { return units > 0 ? std::max(1, units * percent / 100) : 0; }
-  // The unit in which a pixel lies.
+  // Returns the unit in which a pixel lies.
   int32_t Unit(int32_t pixel) const {
     return IsNone() ? pixel : Quotient(int64_t{pixel} * 100 + 49, percent);
   }

@@ -39,7 +39,7 @@ class Labelled : public Control {
     DesktopLock lock;
     if (Window* window = FindWindow(window_)) window->is_backdrop = IsBackdrop();
   }
-  // Its own, whatever a replaced procedure answers to WM_GETTEXT.
+  // Returns the control's own text, whatever a replaced procedure returns for WM_GETTEXT.
   std::u16string Text() const {
     const Window* window = FindOwnWindow(window_);
     return window ? window->text : std::u16string();
@@ -48,7 +48,7 @@ class Labelled : public Control {
 
 // ---- Buttons
 
-constexpr int32_t kBoxSize = 13, kBoxGap = 6;  // of check boxes and radio buttons
+constexpr int32_t kBoxSize = 13, kBoxGap = 6;  // for check boxes and radio buttons
 constexpr uint32_t kChecked = 1, kUndecided = 2, kStatePressed = 4, kStateFocus = 8;
 
 Point SizeOfLine(Handle context, const std::u16string& text) {
@@ -57,7 +57,7 @@ Point SizeOfLine(Handle context, const std::u16string& text) {
   return {measured.Width(), measured.Height()};
 }
 
-// A ring, its inside and a dot, with smooth edges.
+// Returns a picture of a ring, its inside and a dot, with smooth edges.
 Picture RadioPicture(uint32_t ring, uint32_t inside, uint32_t dot) {
   constexpr double kRadius = kBoxSize / 2.0, kDotRadius = 3.2;
   Picture picture{kBoxSize, kBoxSize};

@@ -16,8 +16,8 @@ namespace platform {
 namespace {
 
 constexpr int32_t kListId = 1000, kEditId = 1001;
-constexpr int32_t kTextPadding = 2;       // above and below: as high as the edits of dialogs
-constexpr int32_t kUsualDroppedRows = 8;  // when the height that was asked for holds none
+constexpr int32_t kTextPadding = 2;       // above and below the text, which makes the box as high as an edit
+constexpr int32_t kUsualDroppedRows = 8;  // when the height that was asked for has room for none
 
 class ComboList;
 
@@ -59,7 +59,7 @@ class ComboBox : public Control {
   Handle list_ = nullptr, edit_ = nullptr;
   WindowProcedure edit_procedure_ = nullptr;
   int32_t closed_height_ = 0, dropped_height_ = 0;
-  int32_t own_changes_ = 0;  // of the edit's text, which are running now
+  int32_t own_changes_ = 0;  // changes of the edit's text by the box itself that run now
   bool is_dropped_ = false, has_focus_ = false, moved_by_key_ = false;
 };
 
@@ -109,7 +109,7 @@ class ComboList : public ListBox {
     ListBox::MoveCaret(row);
   }
 
-  // In the colour of the box's own.
+  // Draws the list's border in the colour of the box's.
   int64_t DrawBorder(uint64_t limit) const {
     DefWindowProcW(window_, WM_NCPAINT, limit, 0);
     Rect place;
@@ -207,7 +207,7 @@ Rect ComboBox::Button() const {
           inside.bottom};
 }
 
-// Any height but the closed one is that of the dropped state.
+// Places the parts. A new height, unless it is that of the closed box, is meant for the dropped state.
 void ComboBox::LayOut() {
   const Rect client = Client();
   if (client.bottom != closed_height_) dropped_height_ = client.bottom;
@@ -250,7 +250,7 @@ void ComboBox::Paint(Handle context) {
 
 // ---- Dropping
 
-// Below the box, or above it where the monitor ends.
+// Returns the place of the dropped list: below the box, or above it where the monitor ends.
 Rect ComboBox::DroppedPlace(int32_t rows) const {
   Rect box;
   GetWindowRect(window_, box);
@@ -302,7 +302,8 @@ int64_t ComboBox::SetEditText(const char16_t* text) {
   return answer;
 }
 
-// An equal text stays, with caret, selection and the way back.
+// Shows the current item in the edit. An equal text stays, with its caret, its selection and its steps to
+// undo.
 void ComboBox::ShowCurrent() {
   Repaint();
   std::u16string text = CurrentText();
@@ -314,7 +315,8 @@ void ComboBox::ShowCurrent() {
   if (has_focus_) SendMessageW(edit_, EM_SETSEL, 0, -1);
 }
 
-// The parent still finds the old text. It may choose otherwise, or put a text of its own there.
+// Tells the parent about a choice before the edit shows it. The parent may choose another item, or put a text
+// of its own there.
 void ComboBox::TellChoice() {
   if (Notify(CBN_SELCHANGE) && SendMessageW(list_, LB_GETCURSEL, 0, 0) >= 0) ShowCurrent();
 }
@@ -328,7 +330,7 @@ void ComboBox::EditChanged() {
 
 // ---- Input
 
-// Box and edit count as one.
+// The focus may go from the box to its edit and back: for the parent they are one window.
 void ComboBox::FocusChanged(bool comes, Handle other) {
   if (has_focus_ == comes || (!comes && other && (other == window_ || other == edit_))) return;
   has_focus_ = comes;
@@ -348,7 +350,7 @@ void ComboBox::Press() {
   if (has_focus_) DropDown();
 }
 
-// True when the key was the list's.
+// Returns true when the key was for the list.
 bool ComboBox::TakeKey(uint32_t message, uint64_t wparam, int64_t lparam) {
   const bool is_arrow = wparam == VK_UP || wparam == VK_DOWN, is_down = message == WM_KEYDOWN;
   if (!IsSimple() && ((is_down && wparam == VK_F4) || (message == WM_SYSKEYDOWN && is_arrow))) {
@@ -359,7 +361,8 @@ bool ComboBox::TakeKey(uint32_t message, uint64_t wparam, int64_t lparam) {
     CloseUp(wparam == VK_RETURN);
     return true;
   }
-  if (is_down && wparam == VK_TAB) CloseUp(moved_by_key_);  // before what the user leaves is checked
+  // The choice comes before the check of what the user leaves.
+  if (is_down && wparam == VK_TAB) CloseUp(moved_by_key_);
   if (message == WM_CHAR && (wparam == VK_RETURN || wparam == VK_ESCAPE)) return true;
   const bool moves = is_down && (is_arrow || (wparam >= VK_PRIOR && wparam <= (edit_ ? VK_NEXT : VK_DOWN)));
   if (!moves && (message != WM_CHAR || edit_)) return false;
@@ -400,7 +403,7 @@ int64_t ComboBox::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
     if (forward.message == message) return SendMessageW(list_, forward.to_list, wparam, lparam);
   switch (message) {
     case WM_CREATE: {
-      // Border and scroll bar are those of the parts.
+      // The parts have the border and the scroll bar, and not the box.
       const CreateRecord& creation = *reinterpret_cast<const CreateRecord*>(lparam);
       if (!Create(creation)) return -1;
       SetWindowLongW(window_, GWL_STYLE, Style() & ~(WS_BORDER | WS_VSCROLL | WS_HSCROLL));

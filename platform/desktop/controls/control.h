@@ -16,8 +16,9 @@
 //   const StandardClass button_class{u"BUTTON", ControlProcedure<Button>, CS_DBLCLKS};
 //
 // Font, text, icons, frame and cursor come from ReceiveUsual. A control draws in Paint, with the calls of
-// graphics.h, and asks for that with Repaint. Others: numbers and styles messages.h, records for parents
-// controls.h, scroll bars scroll_bar.h, a user and eyes for its tests driver.h.
+// graphics.h, and asks for that with Repaint. See also messages.h for numbers and styles, controls.h for the
+// records that parents get, scroll_bar.h for scroll bars, and driver.h for tests that act and look as a user
+// does.
 #pragma once
 
 #include <functional>
@@ -34,14 +35,15 @@ class Control {
   explicit Control(Handle window) : window_(window) {}
   Control(const Control&) = delete;
   virtual ~Control() = default;
-  // The window procedure. What it does not know goes to ReceiveUsual.
+  // Handles a message, as the window procedure. What a control does not know it hands to ReceiveUsual.
   virtual int64_t Receive(uint32_t message, uint64_t wparam, int64_t lparam) = 0;
-  // True while its text is a secret: it then appears in no record of messages and in no printed tree.
+  // Returns true while the control's text is a secret: it then appears in no record of messages and in no
+  // printed tree.
   virtual bool HidesText() const { return false; }
 
  protected:
-  // Sends WM_COMMAND with the notification to the parent. False when the control was destroyed meanwhile: the
-  // caller then returns at once.
+  // Sends WM_COMMAND with the notification to the parent. Returns false when the control was destroyed
+  // meanwhile: the caller then returns at once.
   bool Notify(uint32_t code) const;
   // Keeps the font, repaints when that or the enabling changes, and calls Paint. The rest goes to
   // DefWindowProcW.
@@ -71,7 +73,7 @@ int64_t ControlProcedure(Handle window, uint32_t message, uint64_t wparam, int64
   return ReceiveForControl(ControlProcedure<T>, make, window, message, wparam, lparam);
 }
 
-// Offers a class from the start. Stands at namespace scope of the control's file.
+// Registers a class from the start. It stands at namespace scope in the control's file.
 class StandardClass {
  public:
   StandardClass(const char16_t* name, WindowProcedure procedure, uint32_t style, uint32_t cursor = IDC_ARROW);
@@ -83,20 +85,20 @@ class StandardClass {
   const StandardClass* const next;
 };
 
-Control* ControlOf(Handle window);  // of a window of the calling thread, else null
+Control* ControlOf(Handle window);  // null unless the calling thread owns the window
 template <class T>
 T* FindControl(Handle window) {
   return dynamic_cast<T*>(ControlOf(window));
 }
 
-// Takes and dispatches the thread's messages, those without a window excepted, until `is_over` answers true.
-// `take` (may be empty) gets each message first and answers whether it has dealt with it. False when a
-// WM_QUIT ended the loop: it is posted again for the loop around it.
+// Takes and dispatches the thread's messages, those without a window excepted, until `is_over` returns true.
+// `take` (may be empty) gets each message first and returns whether it has dealt with it. Returns false when
+// a WM_QUIT ended the loop: it is posted again for the loop around it.
 bool RunModalLoop(const std::function<bool()>& is_over, const std::function<bool(Message&)>& take = {});
 
 // Captures the mouse and tells where it goes (on the screen) until the left button is released; `again` (may
-// be empty) runs over and over while the button is held still. False when the user or the program broke it
-// off.
+// be empty) runs over and over while the button is held still. Returns false when the user or the program
+// broke it off.
 bool TrackMouse(Handle window, const std::function<void(Point)>& moved,
                 const std::function<void()>& again = {});
 

@@ -73,7 +73,8 @@ Handle Edit::PrepareColors(Handle context) {
   return brush;
 }
 
-// It begins where the first line does. With many lines it is cut to whole ones.
+// Returns the part of the client area that holds the text. It begins where the first line does, and an edit
+// of many lines ends it with a whole line.
 Rect Edit::FormattingRectangle() const {
   Rect area = TextArea();
   const int32_t top = std::max(FirstRowTop(), 0);

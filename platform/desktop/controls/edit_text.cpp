@@ -65,7 +65,7 @@ bool EditText::EndsLineAt(size_t offset) const {
   return !end.empty() && text_[offset] == end[0] && text_.compare(offset, end.size(), end) == 0;
 }
 
-// Where the character from `offset` to `next` ends when it begins at `place`.
+// Returns where the character from `offset` to `next` ends when it begins at `place`.
 int32_t EditText::PlaceBehind(size_t offset, size_t next, int32_t place) const {
   const SizedFont& font = *format_.font;
   if (place > kWidest) return place;
@@ -75,7 +75,8 @@ int32_t EditText::PlaceBehind(size_t offset, size_t next, int32_t place) const {
   return (place / tab + 1) * tab;
 }
 
-// A row ends behind its last blank, and blanks may hang over the edge. A word that is too long is broken.
+// Wraps a line into rows. A row ends after a blank, and blanks may hang over the edge; a word that is too
+// long is broken.
 void EditText::AddRows(TextSpan line, std::vector<Row>& rows) const {
   const int32_t limit = format_.wrap_width > 0 ? format_.wrap_width : INT32_MAX;
   Row row{{line.start, line.start}, 0}, up_to_blank = row;
@@ -94,7 +95,7 @@ void EditText::AddRows(TextSpan line, std::vector<Row>& rows) const {
   rows.push_back(row);
 }
 
-// The rows of some whole lines take the place of the former ones.
+// Lays some whole lines out again. Their rows take the place of the former ones.
 void EditText::LayOut(size_t first_row, size_t end_row, TextSpan lines) {
   std::vector<Row> rows;
   for (size_t start = lines.start; start <= lines.end;) {
@@ -157,7 +158,7 @@ size_t EditText::Snapped(size_t offset) const {
 
 size_t EditText::Previous(size_t offset) const { return offset > 0 ? Snapped(offset - 1) : 0; }
 
-// A masked text is one word: the steps would tell where its blanks are.
+// A masked text counts as one word, since the steps would tell where its blanks are.
 size_t EditText::PreviousWord(size_t offset) const {
   if (format_.mask) return 0;
   while (offset > 0 && KindOf(text_[offset - 1]) == Kind::kSpace) --offset;
@@ -233,11 +234,11 @@ void EditText::SetText(std::u16string text) {
   steps_.clear();
 }
 
-// Only the lines that the span touches are laid out again. A mark inside it keeps its line, as far as the new
-// text has one.
+// Replaces a span of the text. Only the lines that the span touches are laid out again. A mark inside it
+// keeps its line, as far as the new text has one.
 void EditText::Exchange(TextSpan span, std::u16string_view text) {
   TextSpan lines{LineAt(span.start).start, LineAt(span.end).end};
-  if (lines.end < span.end) lines.end = LineAt(span.end + 1).end;  // an undoing parts a CR from its LF
+  if (lines.end < span.end) lines.end = LineAt(span.end + 1).end;  // undoing may part a CR from its LF
   const size_t first_row = RowOf(lines.start), end_row = RowOf(lines.end) + 1;
   const auto moved = [&](size_t offset) { return offset - span.Length() + text.size(); };
   for (size_t& mark : marks) {

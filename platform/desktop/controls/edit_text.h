@@ -20,7 +20,7 @@ struct TextSpan {
   size_t Length() const { return end - start; }
 };
 
-// Leaves nothing in the memory that it gives back: it may be a password.
+// A text that wipes the memory that it gives back, since it may be a password.
 struct WipedText : std::u16string {
   WipedText(std::u16string_view text = {}) : std::u16string(text) {}
   WipedText(WipedText&&) = default;
@@ -34,7 +34,7 @@ class EditText {
  public:
   struct Format {
     std::shared_ptr<const SizedFont> font;
-    std::u16string_view line_end;  // a literal; empty: all is one line
+    std::u16string_view line_end;  // refers to a literal; empty: all is one line
     int32_t wrap_width = 0;        // 0: lines stay whole
     char16_t mask = 0;             // is shown in the place of every character
     bool operator==(const Format&) const = default;
@@ -43,7 +43,7 @@ class EditText {
     int32_t width;
   };
 
-  // With one step, undoing is itself the next step to undo.
+  // Keeps so many steps to undo. With one, undoing is itself the next step to undo.
   explicit EditText(size_t undo_steps);
 
   // ---- Layout
@@ -55,7 +55,7 @@ class EditText {
   size_t RowOf(size_t offset) const;
   std::vector<int32_t> Places(size_t row) const;  // where each unit of the row begins, and last its end
   int32_t PlaceOf(size_t row, size_t offset) const;
-  size_t OffsetAt(size_t row, int32_t place) const;  // the nearest
+  size_t OffsetAt(size_t row, int32_t place) const;  // the one nearest to the place
 
   // ---- Steps. None of them ends inside a pair or a line end.
 
@@ -76,7 +76,7 @@ class EditText {
   size_t CaretRow() const;
   bool HasSelection() const { return anchor_ != caret_; }
   TextSpan Selection() const { return {std::min(anchor_, caret_), std::max(anchor_, caret_)}; }
-  std::vector<TextSpan> SelectedSpans() const;  // one; of a block one for each row
+  std::vector<TextSpan> SelectedSpans() const;  // one span, or for a block one in each row
   std::u16string SelectedText() const;
   bool selects_block = false;
 
@@ -87,7 +87,7 @@ class EditText {
     return std::u16string_view(text_).substr(span.start, span.Length());
   }
   void SetText(std::u16string text);  // a new beginning: no selection, no marks, no way back
-  // The caret stands behind the new text. Typing that goes on where it stopped stays one step.
+  // Puts the caret after the new text. Typing that goes on where it stopped is undone in one step.
   void Replace(TextSpan span, std::u16string_view text, bool is_typed = false);
   void ReplaceSelection(std::u16string_view text, bool is_typed = false);
   bool CanUndo() const { return !steps_.empty(); }

@@ -38,7 +38,7 @@ int64_t ListBox::Insert(int32_t row, std::u16string_view text) {
   return row;
 }
 
-// Behind equal texts.
+// Returns the row that a text gets in a sorted list: after equal texts.
 int32_t ListBox::SortedPlace(std::u16string_view text) const {
   const auto is_before = [](std::u16string_view a, std::u16string_view b) { return CompareNoCase(a, b) < 0; };
   if (texts_.empty() || !is_before(text, texts_.back())) return Count();
@@ -52,7 +52,7 @@ int64_t ListBox::Delete(int32_t row) {
   return Count();
 }
 
-// Goes on at the first row when it comes to the end.
+// Looks for a text from the row after `after` on, and goes on at the first row when it comes to the end.
 int64_t ListBox::Find(int32_t after, std::u16string_view text, bool whole) const {
   const int32_t start = IsRow(after) ? after + 1 : 0;
   for (int32_t passed = 0; passed < Count(); ++passed) {
@@ -82,7 +82,7 @@ bool ListBox::SetTabStops(uint64_t count, const int32_t* stops) {
   return true;
 }
 
-// In pixels. Behind the last stop that was given they follow at the distance of the first.
+// Returns a tab stop in pixels. After the last one that was given, more follow at the distance of the first.
 int32_t ListBox::TabStop(size_t number) const {
   const int64_t distance = tab_stops_.empty() ? kUsualTabStop : Bounded(tab_stops_[0]);
   const int64_t last = tab_stops_.empty() ? 0 : tab_stops_.back();

@@ -78,7 +78,7 @@ class Header : public Control {
     return -1;
   }
 
-  // The list view's parent is told, in the name of the list view.
+  // Tells the parent of the list view that a title was clicked, in the name of the list view.
   void Release(Point place) {
     const int32_t column = std::exchange(pressed_, -1);
     if (column < 0) return;
@@ -246,7 +246,7 @@ bool ListView::SetCell(const ListViewItem* cell) {
   return true;
 }
 
-// The rows stay where they are until the order is known, and for good when the comparison changes the list.
+// The rows stay where they are until their order is known, and also when the comparison has changed the list.
 bool ListView::Sort(ListViewCompare compare, int64_t context) {
   if (!compare) return false;
   const uint32_t changes = changes_;

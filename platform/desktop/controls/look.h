@@ -15,15 +15,14 @@ uint32_t Mix(uint32_t color, uint32_t other, int32_t percent_of_other);
 uint32_t Outline();
 uint32_t Separator();  // a fainter line
 uint32_t DisabledFace();
-uint32_t LightFace();  // of what can be pressed: buttons, column titles
-uint32_t
-IdleSelection();  // behind what is selected in a control without the focus; the text keeps its colour
-// `color`, or grey for what is disabled.
+uint32_t LightFace();      // for what can be pressed: buttons, column titles
+uint32_t IdleSelection();  // behind the selection in a control without the focus
+// Returns the system's `color`, or its grey for what is disabled.
 inline uint32_t Ink(bool is_enabled, int32_t color = COLOR_BTNTEXT) {
   return GetSysColor(is_enabled ? color : COLOR_GRAYTEXT);
 }
 
-// Asks the control's parent (WM_CTLCOLOR...), which may also set the colours of the context, and answers the
+// Asks the control's parent (WM_CTLCOLOR...), which may also set the colours of the context, and returns the
 // brush for the background. The control may be gone afterwards.
 Handle AskBackground(Handle control, Handle context, uint32_t message);
 
@@ -34,14 +33,15 @@ void Frame(Handle context, const Rect& area, uint32_t color, int32_t thickness =
 
 struct State {
   bool is_enabled = true, is_pressed = false;
-  bool is_default = false;  // of a push button: Enter presses it
+  bool is_default = false;  // whether Enter presses this push button
 };
-// Of a push button, the button of a combo box, the halves of an up-down control.
+// Draws the face of a push button, of a combo box's button, or of a half of an up-down control.
 void ButtonFace(Handle context, const Rect& area, State state);
-// Around the text or row that the keys act on. Drawn last, and once: it inverts.
+// Draws a frame around the text or row that the keys act on. It inverts colours, so it is drawn last, and
+// once.
 inline void FocusMark(Handle context, const Rect& area) { DrawFocusRect(context, area); }
 
-// DrawTextW without a background, in the context's font and text colour, or grey.
+// Draws a text as DrawTextW does, without a background, in the context's font and text colour, or grey.
 void Text(Handle context, std::u16string_view text, Rect area, uint32_t flags, bool is_enabled = true);
 
 // ---- Signs, each in the middle of its area
@@ -49,7 +49,7 @@ void Text(Handle context, std::u16string_view text, Rect area, uint32_t flags, b
 enum class Direction { kUp, kDown, kLeft, kRight };
 void Arrow(Handle context, const Rect& area, Direction direction, uint32_t color);  // 7 x 4 pixels
 void CheckMark(Handle context, const Rect& area, uint32_t color);                   // 9 x 9
-// A square, each row of it given as bits.
+// Draws a square sign, whose rows are given as bits.
 void Sign(Handle context, const Rect& area, std::span<const uint16_t> rows, uint32_t color);
 
 #pragma GCC visibility pop

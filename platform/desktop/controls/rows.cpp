@@ -151,7 +151,7 @@ void RowControl::SelectOnly(int32_t row) {
   Reveal(row);
 }
 
-// What a press or a key does to a row. True when the selection has changed.
+// Does to a row what a press or a key does. Returns true when the selection has changed.
 bool RowControl::ChooseRow(int32_t row, bool extends, bool toggles) {
   const std::vector<uint8_t> former = marks_;
   if (Choices() == Choice::kNone) {
@@ -214,8 +214,8 @@ void RowControl::PressKey(uint64_t key) {
   if (ChooseRow(row, shift, control)) Tell(Event::kSelected);
 }
 
-// A row is found by how it begins or, when none begins so, by what stands behind a tab: rows with a code show
-// the name there.
+// Returns the next row, from `start` on, that begins with the typed text. When there is none, the text may
+// follow a tab, where rows with a code show the name. Returns -1 without any.
 int32_t RowControl::FindRow(int32_t start, std::u16string_view typed) const {
   const auto has_found = [&](std::u16string_view text) {
     return EqualNoCase(text.substr(0, typed.size()), typed);

@@ -25,7 +25,7 @@ class RowControl : public Control {
   bool IsSelected(int32_t row) const { return IsRow(row) && marks_[row]; }
   int32_t Current() const;  // the selected row, of several the caret's or the first; -1: none
   int32_t RowHeight() const { return row_height_; }
-  Rect RowPlace(int32_t row) const;  // also of rows that are out of view or do not exist
+  Rect RowPlace(int32_t row) const;  // works also for rows that are out of view or do not exist
   void Reveal(int32_t row);
   virtual std::u16string_view CellText(int32_t row, int32_t column) const = 0;
   virtual int32_t Columns() const { return 1; }
@@ -38,15 +38,16 @@ class RowControl : public Control {
   virtual bool Tell(Event) { return true; }  // false when the control is gone afterwards
   virtual void DrawRow(Handle context, int32_t row, const Rect& place) const = 0;
   virtual bool IsLit(int32_t row) const { return IsSelected(row); }
-  virtual bool IsDimmed() const { return GetFocus() != window_; }  // lit rows are pale
+  virtual bool IsDimmed() const { return GetFocus() != window_; }  // whether selected rows are pale
   virtual bool FillsColumns() const { return false; }
 
   virtual Rect RowsArea() const { return client_; }
   virtual Handle AskBackground(Handle context) const;
   virtual void TakeFocus() { SetFocus(window_); }
-  virtual void LayOut();  // after a change of size or font
+  virtual void LayOut();  // called after a change of size or font
 
-  uint32_t Style() const { return record_.style.load(std::memory_order_relaxed); }  // without the lock
+  // Reads the style without the lock.
+  uint32_t Style() const { return record_.style.load(std::memory_order_relaxed); }
   void RowInserted(int32_t row);
   void RowDeleted(int32_t row);
   void RowsCleared();
@@ -55,7 +56,7 @@ class RowControl : public Control {
   void Mark(int32_t first, int32_t last, bool selected);
   virtual void MoveCaret(int32_t row);
   void ScrollTo(int64_t top_row);
-  int32_t RowAt(Point place) const;  // may lie before the first or behind the last
+  int32_t RowAt(Point place) const;  // may lie before the first or after the last
   int32_t LinesInView() const;
 
   Rect client_;
@@ -77,7 +78,7 @@ class RowControl : public Control {
   bool ChooseRow(int32_t row, bool extends, bool toggles);
 
   Window& record_;
-  std::vector<uint8_t> marks_;  // one for each row: selected
+  std::vector<uint8_t> marks_;  // for each row, whether it is selected
   int32_t anchor_ = 0;          // where a range begins
   int32_t row_height_ = 1;
   bool is_dragging_ = false;

@@ -17,7 +17,7 @@ constexpr int32_t kMostAboveRows = 2;
 
 bool IsDown(uint32_t key) { return GetKeyState(key) < 0; }
 
-// A number of a message in which -1 stands for "none" or "all", whether it came in 32 bits or in 64.
+// Reads a number of a message in which -1 stands for "none" or "all", whether it came in 32 bits or in 64.
 int32_t Signed(uint64_t parameter) { return static_cast<int32_t>(parameter); }
 
 }  // namespace
@@ -137,7 +137,7 @@ void TextView::PaintRows() {
     if (top >= paint.area.bottom || top + RowHeight() <= paint.area.top) continue;
     std::vector<Colors> colors = ColorsOfRow(row, plain);
     if (!IsWindow(window_) || row >= text_.Rows().size()) break;
-    // One more than the row has units: its line end, which shows when it is selected.
+    // The row gets one colour more than it has units, for its line end, which shows when it is selected.
     const TextSpan units = text_.Rows()[row];
     colors.resize(units.Length() + 1, plain);
     const size_t end =
@@ -151,7 +151,7 @@ void TextView::PaintRows() {
   EndPaint(window_, paint);
 }
 
-// Run by run of one colour, and only what can be seen: a line may be very long.
+// Draws a row in runs of one colour, and only what can be seen: a line may be very long.
 void TextView::DrawRow(Handle context, size_t row, Point origin, const std::vector<Colors>& colors,
                        Colors plain) {
   const Rect area = TextArea();
@@ -225,7 +225,7 @@ void TextView::MoveCaretTo(Point point, bool extends) {
 
 // ---- The mouse
 
-// The next press after a double click takes the whole line.
+// The next press after a double click selects the whole line.
 void TextView::PressButton(Point point, bool extends, bool selects_word) {
   SetFocus(window_);
   if (GetFocus() != window_) return;  // refused, or the window is gone
@@ -236,7 +236,7 @@ void TextView::PressButton(Point point, bool extends, bool selects_word) {
   if (!selects_word && former && now - former->time <= kDoubleClickTime && IsSameSpot(former->place, point))
     return Select(text_.LineAt(text_.Caret()));
   if (selects_word) {
-    // The word under the pointer, also where the nearest place for a caret lies behind it.
+    // This takes the word under the pointer, even when the nearest place for a caret lies after it.
     const size_t row = text_.CaretRow(), caret = text_.Caret();
     const bool is_behind =
         caret > text_.Rows()[row].start && RowLeft(row) + text_.PlaceOf(row, caret) > point.x;
@@ -277,7 +277,7 @@ void TextView::EndDrag() {
 
 // ---- Keys
 
-// False for a key that means nothing here.
+// Returns false for a key that means nothing here.
 bool TextView::PressKey(uint32_t key) {
   const bool shift = IsDown(VK_SHIFT), control = IsDown(VK_CONTROL);
   const bool collapses = text_.HasSelection() && !shift && !control;
@@ -336,7 +336,7 @@ void TextView::Type(char16_t character) {
   const size_t caret = text_.Caret();
   if (character == 'A' - '@') return Select({0, text_.Text().size()});
   if (character == VK_BACK) return Remove({text_.Previous(caret), caret});
-  if (character == 127) return Remove({text_.PreviousWord(caret), caret});  // with Ctrl
+  if (character == 127) return Remove({text_.PreviousWord(caret), caret});  // Ctrl+Backspace
 
   const char16_t first_half = std::exchange(first_half_, IsFirstHalf(character) ? character : u'\0');
   if (IsReadOnly() || first_half_) return;
@@ -387,7 +387,7 @@ void TextView::Insert(std::u16string_view wanted, bool is_typed) {
   if (is_cut && IsWindow(window_)) TellFull();
 }
 
-// The selection, when there is one.
+// Removes the selection when there is one, else the span.
 void TextView::Remove(TextSpan span) {
   if (IsReadOnly()) return;
   if (text_.HasSelection()) return Insert({});
@@ -439,7 +439,7 @@ int64_t TextView::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
   return Answer(message, wparam, lparam);
 }
 
-// Lines are rows here: what wrapping has made counts.
+// For these messages a line is a row, so those that wrapping has made count, too.
 int64_t TextView::AnswerAboutLines(uint32_t message, uint64_t wparam, int64_t lparam) {
   const std::vector<EditText::Row>& rows = text_.Rows();
   const bool is_current = Signed(wparam) < 0;

@@ -32,16 +32,17 @@ class TextView : public Control {
 
   TextView(Handle window, size_t undo_steps);
 
-  // Messages of its own; the others go to TextView::Answer, which answers 1 for a key that it has no use for.
+  // A derived control deals with its own messages here. It hands the others to TextView::Answer, which
+  // returns 1 for a key that it has no use for.
   virtual int64_t Answer(uint32_t message, uint64_t wparam, int64_t lparam);
   virtual Options CurrentOptions() const = 0;
-  // What becomes of a text that is set, typed or pasted.
+  // Returns what becomes of a text that is set, typed or pasted.
   virtual std::u16string Adopted(std::u16string_view text) const = 0;
   virtual void TellChanged() {}
   virtual void TellFull() = 0;  // the limit kept something out
-  // Sets the colours of plain text on the context and answers the brush of the ground.
+  // Sets the colours of plain text on the context and returns the brush for the background.
   virtual Handle PrepareColors(Handle context) = 0;
-  // One for each unit of a row that is about to be drawn; where there is none, the text is plain.
+  // Returns the colours of each unit of a row that is about to be drawn. Units without any are plain.
   virtual std::vector<Colors> ColorsOfRow(size_t, Colors /*plain*/) { return {}; }
   virtual void DrawMargin(Handle /*context*/, size_t /*row*/, const Rect& /*margin*/) {}
 
@@ -51,12 +52,12 @@ class TextView : public Control {
   size_t RowsPerPage() const;
 
   void SetFont(Handle font);  // borrowed
-  void Refresh();             // after a change of the options or margins
+  void Refresh();             // called after a change of the options or margins
   void MoveCaret(size_t offset, bool extends = false, bool ends_row = false);
   void Select(TextSpan span);  // and shows it
   void ScrollToRow(int64_t row) { ScrollTo(row, scrolled_x_); }
   void SetText(const char16_t* text);  // tells nobody
-  // In the place of the selection, as much as the limit has room for.
+  // Puts a text in the place of the selection, as much of it as the limit has room for.
   void Insert(std::u16string_view text, bool is_typed = false);
   void Remove(TextSpan span);
   bool HasRoomFor(size_t added, size_t removed) const;
@@ -88,7 +89,8 @@ class TextView : public Control {
 
   bool Copy();
   void Paste() { InsertForeign(IsReadOnly() ? std::nullopt : GetClipboardText(window_)); }
-  void InsertForeign(const std::optional<std::u16string>& text);  // with the line ends of this one
+  // Changes its line ends to those of this text.
+  void InsertForeign(const std::optional<std::u16string>& text);
   int64_t AnswerAboutLines(uint32_t message, uint64_t wparam, int64_t lparam);
 
   std::shared_ptr<const SizedFont> sized_font_;
@@ -98,8 +100,8 @@ class TextView : public Control {
   int32_t scrolled_x_ = 0;
   size_t limit_ = 0;  // 0: none
   bool is_modified_ = false, has_focus_ = false, is_dragging_ = false;
-  int32_t wanted_place_ = -1;  // that the caret keeps while it moves up and down
-  char16_t first_half_ = 0;    // of a pair that is being typed
+  int32_t wanted_place_ = -1;  // the place that the caret keeps while it moves up and down
+  char16_t first_half_ = 0;    // the first half of a pair that is being typed
   Point pointer_;              // while dragging
   struct Press {
     uint32_t time;

@@ -38,7 +38,7 @@ class UpDown : public Control {
     }
   }
 
-  // From the number that the buddy shows; from the last one when it shows none.
+  // Steps from the number that the buddy shows, or from the last one when it shows none.
   void Step(int32_t direction) {
     if (!IsEnabled() || !IsWindowEnabled(buddy_) || GetWindowLongW(buddy_, GWL_STYLE) & ES_READONLY) return;
     char16_t text[24];
@@ -61,7 +61,7 @@ class UpDown : public Control {
     return std::exchange(buddy_, buddy);
   }
 
-  int32_t MoveTo(int64_t position) {  // answers the former one
+  int32_t MoveTo(int64_t position) {  // returns the former one
     const int32_t former =
         std::exchange(position_, static_cast<int32_t>(std::clamp<int64_t>(position, lowest_, highest_)));
     char16_t text[12];
@@ -71,7 +71,7 @@ class UpDown : public Control {
     return former;
   }
 
-  // The halves share the line between them.
+  // Returns the place of one arrow. The halves share the line between them.
   Rect Half(int32_t direction) const {
     const Rect client = Client();
     const int32_t middle = client.bottom / 2;

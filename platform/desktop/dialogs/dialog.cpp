@@ -24,7 +24,7 @@ class Dialog final : public Control, public Modal {
   using Control::Control;
   ~Dialog() override { DeleteObject(font_); }
 
-  // False when a control cannot be made or the dialog was destroyed meanwhile.
+  // Makes the controls. Returns false when one cannot be made or the dialog was destroyed meanwhile.
   bool Fill(const DialogRecipe& recipe);
   void Initialize(int64_t argument);
   int64_t RunModal(const DialogRecipe& recipe);
@@ -56,7 +56,8 @@ Rect InPixels(ItemPlace place) {
   return Rect{0, 0, across(place.width), down(place.height)}.MovedBy(across(place.x), down(place.y));
 }
 
-// In the middle of the owner as far as the monitor allows; the caption stays within reach.
+// Returns the place of a dialog: in the middle of its owner, as far as the monitor allows. The caption stays
+// within reach.
 Rect PlaceOfDialog(const DialogTemplate& layout, Handle owner) {
   Rect place = InPixels({0, 0, layout.width, layout.height});
   AdjustWindowRectEx(place, layout.style, false, 0);
@@ -78,7 +79,7 @@ Handle CreateDialogWindow(const DialogRecipe& recipe) {
   const char16_t* caption = layout.caption.In(recipe.language);
   if ((recipe.owner && !IsWindow(recipe.owner)) || Planned(Operation::kCreateDialog, caption).fails)
     return nullptr;
-  HasViewer();  // it may make the screen smaller
+  HasViewer();  // opening the viewer may make the screen smaller
   const Rect place = PlaceOfDialog(layout, TopLevelHandle(recipe.owner));
   return CreateWindowExW(0, kDialogClass, caption, layout.style & ~WS_VISIBLE, place.left, place.top,
                          place.Width(), place.Height(), recipe.owner, 0, recipe.module, nullptr);
@@ -103,7 +104,7 @@ void Dialog::Initialize(int64_t argument) {
   const bool wants_focus =
       SendMessageW(window_, WM_INITDIALOG, AsNumber(NextTabStop(window_, nullptr)), argument);
   const bool has_chosen = GetFocus() != window_ && TopLevelHandle(GetFocus()) == window_;
-  // Asked again: the procedure may have disabled or hidden the first control.
+  // The first control is looked for again, since the procedure may have disabled or hidden it.
   if (wants_focus && !has_chosen && !is_ended_) FocusControl(NextTabStop(window_, nullptr));
 }
 
@@ -179,7 +180,7 @@ class ModalTime {
       if (!was_disabled_) EnableWindow(owner_, true);
       if (focus_) SetFocus(focus_);
       DestroyWindow(dialog);
-    } catch (const std::bad_alloc&) {  // a box that tells of it must not end the process
+    } catch (const std::bad_alloc&) {  // a box that tells of missing memory must not end the process
     }
   }
   Handle dialog = nullptr;

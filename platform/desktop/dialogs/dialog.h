@@ -18,12 +18,12 @@ struct DialogRecipe {
   std::function<int64_t(Handle dialog, uint32_t message, uint64_t wparam, int64_t lparam)> procedure = {};
   int64_t argument = 0;
   Handle module = nullptr;
-  // What a script is told
+  // What a test's script is told about the dialog.
   driver::ModalKind kind = driver::ModalKind::kDialog;
   uint32_t number = 0;
   std::u16string_view text = {};
 };
-int64_t RunDialog(const DialogRecipe& recipe);  // as DialogBoxParamW
+int64_t RunDialog(const DialogRecipe& recipe);  // works as DialogBoxParamW
 
 Handle CreateDialogFont();                                        // for the caller to delete
 std::u16string ButtonCaption(Language language, int32_t answer);  // IDOK to IDNO
@@ -32,14 +32,15 @@ std::u16string WindowText(Handle window);
 
 // ---- The keyboard among controls (dialog_keys.cpp)
 
-// The sibling windows from the nearest with WS_GROUP up to the next one.
+// Returns the group of a control: the sibling windows from the nearest with WS_GROUP up to the next one.
 std::vector<Handle> GroupOf(Handle control);
-// Where Tab leads from a control (null: from outside). Null when nothing can take the focus.
+// Returns the control to which Tab leads from another one (null: from outside), or `from` when nothing else
+// can take the focus.
 Handle NextTabStop(Handle parent, Handle from, bool backwards = false);
 void FocusControl(Handle control);  // and selects the text of an edit
-// The child that answers WM_GETDLGCODE as a default button, else null.
+// Returns the child that WM_GETDLGCODE tells to be a default button, else null.
 Handle FindDefaultButton(Handle parent);
-// Sends WM_COMMAND as its button would, even where there is none. A disabled one only beeps.
+// Sends WM_COMMAND as the button with this id would, even when there is none. A disabled one only beeps.
 void SendCommand(Handle parent, int32_t id);
 
 #pragma GCC visibility pop

@@ -12,12 +12,12 @@ bool HasStyle(Handle window, uint32_t bits) {
   return static_cast<uint32_t>(GetWindowLongW(window, GWL_STYLE)) & bits;
 }
 bool Is(Handle control, int64_t code) { return SendMessageW(control, WM_GETDLGCODE, 0, 0) & code; }
-// By its own style: the dialog around it may still be hidden.
+// Only the control's own style counts, since the dialog around it may still be hidden.
 bool IsAvailable(Handle control) { return HasStyle(control, WS_VISIBLE) && IsWindowEnabled(control); }
 bool TakesFocus(Handle control) { return IsAvailable(control) && !Is(control, DLGC_STATIC); }
 bool IsChecked(Handle button) { return SendMessageW(button, BM_GETCHECK, 0, 0); }
 
-// All of them, beginning behind `from` and ending with it.
+// Returns the controls in their order, beginning after `from` and ending with it.
 std::vector<Handle> Around(std::vector<Handle> controls, Handle from, bool backwards = false) {
   if (backwards) std::ranges::reverse(controls);
   if (const auto at = std::ranges::find(controls, from); at != controls.end())
@@ -25,7 +25,7 @@ std::vector<Handle> Around(std::vector<Handle> controls, Handle from, bool backw
   return controls;
 }
 
-// The child of `parent` that is or holds the window, else null.
+// Returns the child of `parent` that is or holds the window, else null.
 Handle ChildHolding(Handle parent, Handle handle) {
   DesktopLock lock;
   const Window* window = FindWindow(handle);
@@ -33,8 +33,8 @@ Handle ChildHolding(Handle parent, Handle handle) {
   return window && window->parent ? window->handle : nullptr;
 }
 
-// Who gets the focus at a tab stop. Radio buttons without a stop of their own share that of their group: it
-// leads to the one that is checked.
+// Returns the control that gets the focus at a tab stop. Radio buttons without a stop of their own share that
+// of their group: it leads to the one that is checked.
 Handle FocusAt(Handle stop) {
   Handle target = TakesFocus(stop) ? stop : nullptr;
   if (!Is(stop, DLGC_RADIOBUTTON)) return target;
@@ -87,7 +87,7 @@ bool HandleKey(Handle parent, Handle control, uint64_t key, int64_t wanted) {
   }
 }
 
-// The character behind a single "&" in the text of a button or label, else 0.
+// Returns the character after a single "&" in the text of a button or label, else 0.
 char16_t MnemonicOf(Handle control) {
   if (!Is(control, DLGC_BUTTON) && (!Is(control, DLGC_STATIC) || HasStyle(control, SS_NOPREFIX))) return 0;
   const std::u16string text = WindowText(control);

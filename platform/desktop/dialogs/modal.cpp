@@ -26,7 +26,7 @@ struct Opened {
   }
 
   static inline thread_local Opened* innermost = nullptr;
-  static inline std::atomic<uint32_t> count = 0;  // of all threads
+  static inline std::atomic<uint32_t> count = 0;  // how many are open on all threads
   Modal& modal;
   const ModalInfo info;
   const std::function<bool()>& is_over;
@@ -42,7 +42,7 @@ void TellUnanswered(const ModalInfo& info) {
   if (witness) witness->SeeUnanswered(info);
 }
 
-// The pop-up that the thread waits for in a loop of the program, else null.
+// Returns the pop-up for which the thread waits in a loop of the program, else null.
 Window* FindModalPopup() {
   const ThreadState* thread = CurrentThreadOrNull();
   Window* window = thread ? FindOwnWindow(thread->active) : nullptr;

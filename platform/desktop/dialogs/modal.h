@@ -19,11 +19,13 @@ namespace platform {
 
 class Modal {
  public:
-  // RunModalLoop, after the hook has been told. Whenever the loop would wait, the script's next step runs.
+  // Tells the witness about the window, and then calls RunModalLoop. Whenever that would wait, the next step
+  // of the test's script runs.
   bool Run(driver::ModalInfo info, const std::function<bool()>& is_over,
            const std::function<bool(Message&)>& take = {});
 
-  // Nobody answers. Called each time the loop would wait, until it is over.
+  // Dismisses the window, since there is nobody to answer it. This is called each time the loop would wait,
+  // until it is over.
   virtual void Dismiss() = 0;
   virtual Handle InnermostMenu() const { return nullptr; }  // where the keys go; null: it is no menu
 
@@ -31,16 +33,16 @@ class Modal {
   ~Modal() = default;
 };
 
-// False when neither a person nor a test could even look at it.
+// Returns false when neither a person nor a test could answer a modal window.
 bool CanBeAnswered();
 
 bool IsAnyModalOpen();  // on any thread
 
-// The innermost one that is open on the calling thread, or null.
+// Returns the innermost modal window that is open on the calling thread, or null.
 Modal* InnermostModal();
 
 // ---- For the queue, when the thread would wait in a loop of the desktop or in one of the program. Both
-// answer whether they did something.
+// return whether they did something.
 
 bool RunNextStep(bool in_modal_loop);
 bool DismissUnanswered(bool in_modal_loop);

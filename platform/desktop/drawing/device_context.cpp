@@ -44,7 +44,7 @@ LogFont SystemFont(uint8_t pitch) {
 struct SystemObjects {
   std::array<Handle, 17> stock{};
   std::array<Handle, kSystemColors> color_brushes{};
-  Handle bitmap;  // of a memory context that has been given none
+  Handle bitmap;  // that of a memory context which has been given none
 
   SystemObjects() {
     const std::pair<int32_t, DrawingObject> rows[] = {
@@ -70,7 +70,7 @@ const SystemObjects& System() {
   return system;
 }
 
-// A handle, or colour + 1.
+// Finds a brush by its handle, or by the number of a system colour + 1.
 std::optional<Brush> FindBrush(Handle brush) {
   const uint64_t number = AsNumber(brush);
   if (number >= 1 && number <= kSystemColors)
@@ -164,7 +164,8 @@ Handle Replace(Selected<T>& selected, Handle handle, T object) {
   return former;
 }
 
-// Outline with the pen, inside with the brush. Without a corner (in logical units) it is an ellipse.
+// Draws a shape: its outline with the pen, its inside with the brush. `corner` is the size of the ellipse, in
+// logical units, that rounds the corners; without one the whole shape is an ellipse.
 bool DrawShape(Handle context, const Rect& area, std::optional<Point> corner) {
   DeviceContext* dc = FindDeviceContext(context);
   if (!dc) return false;
@@ -191,7 +192,7 @@ bool DrawShape(Handle context, const Rect& area, std::optional<Point> corner) {
 }  // namespace
 
 void ResetDrawing(std::vector<std::string>& left_open) {
-  DestroyOwnWindows();  // they close what they hold
+  DestroyOwnWindows();  // their procedures close what they hold
   {
     DesktopLock lock;
     contexts.CloseLeftOpen("device context", left_open);

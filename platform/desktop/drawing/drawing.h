@@ -27,7 +27,8 @@ inline uint32_t ToPixel(uint32_t color) {
   return 0xFF000000 | (color & 0xFF) << 16 | (color & 0xFF00) | (color >> 16 & 0xFF);
 }
 
-// The desktop may have become light or dark. Sends nothing, and waits for no other thread.
+// Takes over the desktop's colours when it has become light or dark. It only posts messages, and waits for no
+// other thread.
 void FollowDesktopColors();
 
 // How an area is filled.
@@ -36,7 +37,7 @@ struct Brush {
   uint32_t color = 0;
   int32_t hatch = 0;               // HS_ number
   uint32_t background = kNoColor;  // between the lines of a hatch; kNoColor: what is there
-  int32_t system_color = -1;       // the colour follows this one
+  int32_t system_color = -1;       // the system's colour that it follows; -1: none
 };
 
 // A rectangle with corners that are quarters of an ellipse of this width and height.
@@ -47,7 +48,7 @@ struct Shape {
   Shape Shrunk(int32_t x, int32_t y) const {
     return {box.Shrunk(x, y), std::max(0, corner_width - 2 * x), std::max(0, corner_height - 2 * y)};
   }
-  // Its pixels in line `y`, as a rectangle one pixel high; empty outside.
+  // Returns the shape's pixels in line `y`, as a rectangle one pixel high; empty outside.
   Rect Line(int32_t y) const;
 };
 
@@ -64,21 +65,21 @@ struct TextRun {
 class Canvas {
  public:
   virtual ~Canvas() = default;
-  // Of its pixels. All calls count in units.
+  // Returns how many of its pixels make a unit. All calls count in units.
   virtual Zoom PixelsPerUnit() const { return {}; }
   // `hole` may be null: what it covers is left out.
   virtual void Fill(const Shape& shape, const Shape* hole, const Brush& brush, const Region& clip) = 0;
-  // Without the last point. `pen`: its width and height.
+  // Draws a line without its last point. `pen` is its width and height.
   virtual void DrawLine(Point from, Point to, Point pen, uint32_t color, const Region& clip) = 0;
   virtual void Invert(const Rect& area, const Region& clip) = 0;
-  // Every second pixel of the border.
+  // Inverts every second pixel of the border.
   virtual void InvertBorder(const Rect& area, const Region& clip) = 0;
   virtual void DrawPicture(const Rect& place, const Picture& picture, PictureMode mode,
                            const Region& clip) = 0;
   virtual void DrawText(const TextRun& run, const Region& clip) = 0;
 };
 
-// No larger picture is made, whoever asks.
+// Returns whether a picture may have this size. No larger one is ever made.
 inline bool IsPictureSize(int64_t width, int64_t height) {
   return width > 0 && height > 0 && width <= (1 << 26) / height;
 }
@@ -89,7 +90,7 @@ void SetScreenZoom(Zoom zoom);  // everything is painted again
 // Pixels in memory. Several threads may use them: the owner draws while the desktop composes its picture.
 class Surface : public Canvas {
  public:
-  // With the pixels of the screen.
+  // Makes a white surface with pixels like those of the screen.
   Surface(int32_t width, int32_t height);
   explicit Surface(Picture picture)
       : zoom_{}, bounds_{0, 0, picture.width, picture.height}, picture_(std::move(picture)) {}
@@ -97,12 +98,13 @@ class Surface : public Canvas {
   Zoom PixelsPerUnit() const override { return zoom_; }
   const Rect& Bounds() const { return bounds_; }
   Picture Read(const Rect& area) const;  // white where the area passes the bounds
-  // The part of `area` that lies inside both, with its top left corner at `place`. Both count in pixels.
+  // Copies `area`, as far as it lies inside both pictures, so that its top left corner comes to `place`. Both
+  // count in pixels.
   void CopyTo(Picture& target, const Rect& area, Point place) const;
 
-  // Pixels as they stand, from the point on; nothing where the other surface ends. Not from itself.
+  // Copies pixels as they are from another surface, beginning at `from`. Where that ends, nothing changes.
   void CopyFrom(const Surface& other, Point from, const Rect& place, const Region& clip);
-  // Whether what is drawn there would look the same.
+  // Returns whether something that moves so far would be drawn with the same pixels.
   bool MovesInWholePixels(Point by) const {
     return by.x * zoom_.percent % 100 == 0 && by.y * zoom_.percent % 100 == 0;
   }
@@ -150,7 +152,7 @@ std::optional<T> FindDrawingObject(Handle handle) {
 
 Rect AreaAt(int32_t x, int32_t y, int32_t width, int32_t height);
 
-// From logical units to device units.
+// Converts logical units to device units, and back.
 struct Mapping {
   int32_t mode = MM_TEXT;
   Point window_extent{1, 1}, viewport_extent{1, 1}, origin;
@@ -174,7 +176,7 @@ struct DrawingState {
   Selected<Pen> pen;
   Selected<LogFont> font;
   Selected<std::shared_ptr<Surface>> bitmap;
-  // Made of font, mapping and canvas when they are needed.
+  // These are made of font, mapping and canvas when they are needed.
   std::shared_ptr<const SizedFont> sized_font, letters;
   uint32_t text_color = RGB(0, 0, 0), background_color = RGB(255, 255, 255);
   int32_t background_mode = OPAQUE;
@@ -187,13 +189,13 @@ const DrawingState& FreshState();  // with the stock objects
 
 struct DeviceContext {
   Handle handle = nullptr;
-  Handle window = nullptr;                        // or null
+  Handle window = nullptr;                        // null unless it draws on a window
   std::shared_ptr<Canvas> canvas;                 // null: nothing is drawn
-  Point origin;                                   // of device units on the canvas
+  Point origin;                                   // where the device units begin on the canvas
   Region visible;                                 // on the canvas
   std::shared_ptr<const DeviceTraits> traits;     // null: those of the screen
   bool is_memory = false;                         // draws on the bitmap that is selected
-  std::shared_ptr<struct PrinterDevice> printer;  // of a page, else null
+  std::shared_ptr<struct PrinterDevice> printer;  // for a page, else null
   DrawingState state;
   std::vector<DrawingState> saved;
 
@@ -207,28 +209,30 @@ struct DeviceContext {
   Rect ToCanvas(const Rect& logical) const {
     return state.mapping.ToDevice(logical).MovedBy(origin.x, origin.y);
   }
-  // What both the visible region and the context's own clipping leave, on the canvas.
+  // Returns what the visible region and the context's own clipping leave, on the canvas.
   Region Drawable() const;
   Point PenSize() const;  // one logical unit, at least one pixel
   // `hole` may be null: what it covers is left out.
   void Fill(const Shape& shape, const Shape* hole, Brush brush) const;
-  // For the record of drawing calls; the place is on the canvas.
+  // Adds a call to the record of drawing calls that tests read. The place is on the canvas.
   void Note(DrawingCall::Kind kind, const Rect& place, uint32_t color, uint32_t background = kNoColor,
             std::u16string_view text = {}) const;
 };
 
-// The context gets the state of a fresh one and belongs to the calling thread. Null when there is no room.
+// Adds a context, which gets the state of a fresh one and belongs to the calling thread. Returns null when
+// there is no room.
 Handle AddDeviceContext(DeviceContext context);
-DeviceContext* FindDeviceContext(Handle handle);  // of the calling thread
+DeviceContext* FindDeviceContext(Handle handle);  // null unless the calling thread owns it
 std::shared_ptr<const DeviceTraits> TraitsOf(const DeviceContext& context);
 bool IsRecordingDrawing();
 
-// Those of message boxes, by their IDI_ number; null for any other. They belong to the system.
+// Returns an icon of message boxes by its IDI_ number, or null for any other number. These icons belong to
+// the system.
 Handle LoadSystemIcon(uint32_t number);
-// Of a program whose windows have none: a form with some fields.
+// Draws the icon of a program whose windows have none: a form with some fields.
 Picture DrawProgramIcon();
 const Picture* FindIcon(Handle icon);  // lives as long as the process
-// Draws as an icon is drawn: alpha decides what shows.
+// Draws a picture as icons are drawn: alpha decides what shows.
 bool BlendPicture(Handle context, Point at, const Picture& picture);
 inline constexpr int32_t kSmallIcon = 16;
 void DrawSmallIcon(Handle context, Point at, Handle icon);  // whatever its own size

@@ -15,14 +15,14 @@ namespace platform {
 
 #pragma GCC visibility push(hidden)
 
-// Stays open for the life of the process.
+// An installed font. Its file stays open for the life of the process.
 struct FontFile {
   std::string path;
-  int32_t index;  // of the font in the file
+  int32_t index;  // which font of the file it is
   FT_FaceRec_* face;
   bool is_fixed;  // every character has the same width
   double ascent, descent, line_gap, average_width, maximum_width;
-  std::array<uint32_t, 256> first_glyphs;  // of the most frequent characters, found without a lock
+  std::array<uint32_t, 256> first_glyphs;  // for the most frequent characters, found without a lock
 };
 
 struct FontWish {
@@ -48,16 +48,17 @@ struct GlyphImage {
   std::vector<uint8_t> coverage;
 };
 
-// False where the host has no fonts or not the libraries for them (they are loaded here). All others may only
-// be called when it is true.
+// Returns false where the host has no fonts, or not the libraries for them, which are loaded here. The other
+// functions may only be called when this returns true.
 bool HasInstalledFonts();
 FoundFont FindInstalledFont(const FontWish& wish);
 const FontFile* FindFontWithCharacter(char32_t character);  // null: none has it
-std::vector<FontFamily> InstalledFamilies();                // by name
+std::vector<FontFamily> InstalledFamilies();                // sorted by name
 
 uint32_t FindGlyph(const FontFile& file, char32_t character);  // 0: it has none
 double GlyphAdvance(const FontFile& file, uint32_t glyph);
-// Em sizes in pixels. The image's place counts from the glyph's origin on the base line.
+// Draws a glyph; the em sizes count in pixels. The image's place counts from the glyph's origin on the base
+// line.
 GlyphImage DrawGlyph(const FoundFont& font, uint32_t glyph, double em_width, double em_height);
 
 #pragma GCC visibility pop

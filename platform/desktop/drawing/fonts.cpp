@@ -42,15 +42,15 @@ constexpr struct {
     {u"Fixedsys", "monospace"}, {u"Helvetica", "sans-serif"},  {u"MS Sans Serif", "sans-serif"},
     {u"Tahoma", "sans-serif"},  {u"Times New Roman", "serif"},
 };
-// Of a fixed pitch. What takes two units of a text takes as many cells, so that the rest of it stays in
-// place.
+// Returns the number of cells that a character takes in a font of a fixed pitch. One that takes two units of
+// a text takes two cells, so that the text after it stays in place.
 int32_t CellsOf(char32_t character) { return character > 0xFFFF ? 2 : 1; }
 
 bool IsHalfPair(char32_t character) { return character >= 0xD800 && character < 0xE000; }
 
 constexpr uint8_t kFamilyMask = 0x70, kRoman = 0x10, kSwiss = 0x20, kModern = 0x30;
 
-// The kind of face to take where the one asked for is not installed. "System" has both pitches.
+// Returns the kind of face to take where the one asked for is not installed. "System" has both pitches.
 const char* GenericFace(const LogFont& description) {
   for (const auto& known : kKnownFaces)
     if (EqualNoCase(known.face, FaceOf(description))) return known.generic;
@@ -61,7 +61,7 @@ const char* GenericFace(const LogFont& description) {
 
 bool IsBold(const LogFont& description) { return description.weight > 550; }
 
-// The members of the metrics that only repeat the description.
+// Returns metrics with only those members that repeat the description.
 TextMetrics MetricsOf(const LogFont& description, bool is_fixed) {
   TextMetrics metrics{};
   metrics.weight = description.weight ? description.weight : FW_NORMAL;
@@ -111,7 +111,7 @@ class CellFont : public SizedFont {
     return CellsOf(character) * metrics_.average_width;
   }
 
-  // The bits of the code as four rows of four blocks above the base line.
+  // Draws the bits of the character's code as four rows of four blocks above the base line.
   GlyphImage MakeImage(char32_t character) const override {
     const int32_t width = metrics_.average_width, height = metrics_.ascent;
     if (character <= u' ' || height < 2) return {};  // the top row stays empty
@@ -181,7 +181,7 @@ DeviceTraits::Font Listed(std::u16string_view face, bool is_fixed, bool is_symbo
   return {description, TRUETYPE_FONTTYPE};
 }
 
-// The known faces, then the installed ones by name; each in all its styles.
+// Lists the known faces, and then the installed ones by name, each in all its styles.
 std::vector<DeviceTraits::Font> ListFonts(bool with_installed) {
   std::vector<DeviceTraits::Font> fonts;
   for (const auto& known : kKnownFaces)

@@ -20,12 +20,12 @@ namespace platform {
 
 #pragma GCC visibility push(hidden)
 
-struct Scale {  // of a context: pixels per logical unit
+struct Scale {  // how many pixels a logical unit of a context takes
   double x = 1, y = 1;
   bool operator==(const Scale&) const = default;
 };
 
-// Everything is counted in pixels. Used by all threads.
+// A font at one size, which counts everything in pixels. All threads may use it.
 class SizedFont {
  public:
   SizedFont() = default;
@@ -43,13 +43,13 @@ class SizedFont {
       visit(character, Advance(character));
     }
   }
-  // Of a prefix never more than of the whole text.
+  // Returns the width of a text, which is never less than that of its beginning.
   int32_t Width(std::u16string_view text) const {
     int32_t width = 0;
     ForEachCharacter(text, [&](char32_t, int32_t advance) { width += advance; });
     return width;
   }
-  // Stays valid as long as the font.
+  // Returns a character's image, which stays valid as long as the font.
   const GlyphImage& Image(char32_t character) const {
     const bool is_frequent = character < first_images_.size();
     const GlyphImage* image =
@@ -81,7 +81,7 @@ class SizedFont {
   mutable std::array<std::atomic<const GlyphImage*>, 256> first_images_{};  // found without the lock
 };
 
-// One that is made of an installed font, for canvases that draw outlines themselves.
+// A font that is made of an installed one, for canvases that draw outlines themselves.
 class OutlineFont : public SizedFont {
  public:
   OutlineFont(const LogFont& description, const Scale& scale);
@@ -104,7 +104,7 @@ class OutlineFont : public SizedFont {
   double em_width_, em_height_;
 };
 
-// The font that comes closest to a description, for a context with that scale. Never null.
+// Returns the font that comes closest to a description, for a context with that scale. It is never null.
 std::shared_ptr<const SizedFont> FindSizedFont(const LogFont& description, const Scale& scale);
 
 #pragma GCC visibility pop

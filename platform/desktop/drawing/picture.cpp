@@ -43,7 +43,7 @@ Picture ReadPng(std::span<const uint8_t> bytes) {
   image.version = PNG_IMAGE_VERSION;
   if (!png || !png.png_image_begin_read_from_memory(&image, bytes.data(), bytes.size())) return {};
   Picture picture;
-  constexpr uint64_t kMostPixelsPerByte = 8 * 1032;  // of one bit each, packed as tightly as can be
+  constexpr uint64_t kMostPixelsPerByte = 8 * 1032;  // one bit each, packed as tightly as can be
   if (IsPictureSize(image.width, image.height) &&
       uint64_t{image.width} * image.height <= kMostPixelsPerByte * bytes.size()) {
     image.format = PNG_FORMAT_BGRA;
@@ -67,7 +67,7 @@ struct DibHeader {
 };
 constexpr uint32_t kOldHeader = 12, kHeader = 40;
 
-// A channel of 16 and 32 bit pixels, stretched to 8 bits.
+// Returns a channel of a pixel of 16 or 32 bits, stretched to 8 bits.
 uint32_t Channel(uint32_t pixel, uint32_t mask) {
   if (mask == 0) return 0;
   const int shift = __builtin_ctz(mask);
@@ -77,7 +77,7 @@ uint32_t Channel(uint32_t pixel, uint32_t mask) {
 
 class DibReader {
  public:
-  // `bytes` begins with the header. `pixels_at`: where the rows begin; 0: right behind the palette.
+  // `bytes` begins with the header. `pixels_at`: where the rows begin; 0: right after the palette.
   DibReader(std::span<const uint8_t> bytes, size_t pixels_at) : bytes_(bytes), pixels_at_(pixels_at) {}
 
   Picture Read() {
@@ -97,7 +97,7 @@ class DibReader {
   bool HasAllRows() const {
     return pixels_at_ <= bytes_.size() && RowSize() * picture_.height <= bytes_.size() - pixels_at_;
   }
-  uint32_t* Row(int32_t index) {  // in the order of storage
+  uint32_t* Row(int32_t index) {  // counts rows in the order in which they are stored
     const int32_t y = header_.height > 0 ? picture_.height - 1 - index : index;
     return &picture_.pixels[size_t(y) * picture_.width];
   }
@@ -143,7 +143,7 @@ bool DibReader::ReadHeader() {
   return false;
 }
 
-// Masks and palette, which stand behind the header; the masks of a longer header stand in it.
+// Reads the masks and the palette that follow the header. A longer header holds the masks itself.
 bool DibReader::ReadColors() {
   size_t at = header_.size;
   masks_ = header_.bits == 16 ? std::array<uint32_t, 3>{0x7C00, 0x3E0, 0x1F}
@@ -191,8 +191,8 @@ void DibReader::ReadRows() {
   }
 }
 
-// Pairs of bytes: a count and a colour (with 4 bits two colours in turn), or 0 and a command: 0 end of the
-// row, 1 end of the picture, 2 a step to the right and up, else that many colours as they stand.
+// Reads pairs of bytes: a count and a colour (with 4 bits two colours in turn), or 0 and a command: 0 end of
+// the row, 1 end of the picture, 2 a step to the right and up, else that many colours as they stand.
 void DibReader::ReadRuns() {
   const bool has_halves = header_.compression == kRunLength4;
   int64_t x = 0, row = 0;

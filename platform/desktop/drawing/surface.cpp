@@ -8,7 +8,7 @@
 namespace platform {
 namespace {
 
-// `amount` of 255 parts of a colour over a pixel.
+// Puts `amount` of 255 parts of a colour over a pixel.
 uint32_t Blend(uint32_t pixel, uint32_t color, uint32_t amount) {
   uint32_t blended = 0xFF000000;
   for (int shift = 0; shift < 24; shift += 8) {
@@ -18,10 +18,11 @@ uint32_t Blend(uint32_t pixel, uint32_t color, uint32_t amount) {
   return blended;
 }
 
-// Between which two lines or columns of a smaller picture one of a larger lies, and how near to the second.
+// The two lines or columns of a smaller picture between which one of a larger picture lies, and how near that
+// is to the second.
 struct Between {
   int32_t first, second;
-  uint32_t share;  // of 256
+  uint32_t share;  // out of 256; 0 is at the first
 
   Between(int32_t at, int32_t size, int32_t smaller) {
     const int64_t place = std::clamp<int64_t>((2 * at + 1) * int64_t{smaller} * 128 / size - 128, 0,
@@ -32,7 +33,8 @@ struct Between {
   }
 };
 
-// Smoothly. What cannot be seen gives no colour. `alpha_bits` are added to each pixel.
+// Enlarges a picture smoothly. Pixels that cannot be seen give no colour. `alpha_bits` are added to each
+// pixel.
 Picture Enlarged(const Picture& picture, int32_t width, int32_t height, uint32_t alpha_bits) {
   Picture enlarged{width, height, std::vector<uint32_t>(size_t(width) * height)};
   for (int32_t y = 0; y < height; ++y) {
@@ -114,7 +116,8 @@ std::vector<Rect> Surface::InPixels(const Region& clip) const {
   return zoom_.Pixels(inside);
 }
 
-// What is one unit wide and longer than any sign is a line: it has the same thickness everywhere.
+// Converts a shape to pixels. One that is a unit wide and longer than any sign is a line, which has the same
+// thickness everywhere.
 Shape Surface::InPixels(const Shape& shape) const {
   constexpr int32_t kShortestLine = 16;
   const int32_t width = shape.box.Width(), height = shape.box.Height();
@@ -162,7 +165,7 @@ void Surface::ChangePixels(const Shape& shape, const Shape* hole, const Region& 
 
 void Surface::Fill(const Shape& area, const Shape* area_left_out, const Brush& brush, const Region& clip) {
   const Shape shape = InPixels(area);
-  Shape inside;  // its distance is the thickness of a line
+  Shape inside;  // as far from the shape's edge as a line is thick
   const Shape* hole = area_left_out ? &inside : nullptr;
   if (hole)
     inside = shape.Shrunk(zoom_.Thickness(area_left_out->box.left - area.box.left),
@@ -265,8 +268,8 @@ void Surface::CopyFrom(const Surface& other, Point from, const Rect& place, cons
 
 namespace {
 
-// Where the letters of a run begin, in pixels from its left. Words begin where they do in units; inside them
-// the letters follow each other as the finer pixels allow.
+// Returns where the letters of a run begin, in pixels from its left. Words begin where they do in units;
+// inside them the letters follow each other as the finer pixels allow.
 std::vector<int32_t> LetterPlaces(const TextRun& run, Zoom zoom) {
   std::vector<int32_t> units, fine;
   int32_t unit = 0, pixel = 0;

@@ -49,7 +49,7 @@ TextLine WithoutMarks(std::u16string_view text) {
   return line;
 }
 
-// Where each unit of the text begins, and last its width. Tabs lead to the next stop.
+// Returns where each unit of a text begins, and last the text's width. Tabs lead to the next stop.
 std::vector<int32_t> Positions(const SizedFont& font, std::u16string_view text, int32_t tab) {
   std::vector<int32_t> positions{0};
   positions.reserve(text.size() + 1);

@@ -40,7 +40,7 @@ struct EntryPlace {
   MenuEntry* operator->() const { return &menu->entries[position]; }
 };
 
-// By position, or by command in all sub-menus.
+// Finds an entry by its position, or by its command in the menu and all its sub-menus.
 EntryPlace FindEntry(Handle handle, uint32_t item, uint32_t flags) {
   Menu* menu = menus.Find(handle);
   if (!menu) return {};
@@ -53,13 +53,13 @@ EntryPlace FindEntry(Handle handle, uint32_t item, uint32_t flags) {
   return {};
 }
 
-bool Holds(const Menu* outer, const Menu* inner) {  // or is the same
+bool Holds(const Menu* outer, const Menu* inner) {  // or both are the same
   return outer && (outer == inner || std::ranges::any_of(outer->entries, [=](const MenuEntry& entry) {
                      return Holds(menus.Find(entry.popup), inner);
                    }));
 }
 
-// None when the sub-menu cannot go into that menu.
+// Makes an entry, unless its sub-menu cannot go into that menu.
 std::optional<MenuEntry> MakeEntry(const Menu& into, uint32_t flags, uint64_t id, const char16_t* text) {
   MenuEntry entry;
   entry.flags = flags & ~MF_BYPOSITION;
@@ -91,7 +91,7 @@ int32_t ChangeFlag(Handle menu, uint32_t item, uint32_t flags, uint32_t bit) {
 }  // namespace
 
 void ResetMenus(std::vector<std::string>& left_open) {
-  DestroyOwnWindows();  // theirs go with them
+  DestroyOwnWindows();  // their menus go with them
   DesktopLock lock;
   menus.CloseLeftOpen("menu", left_open);
 }

@@ -14,7 +14,7 @@ struct MenuEntry {
   uint32_t flags = 0, command = 0;
   Handle popup = nullptr;
   std::u16string text;
-  uint64_t data = 0;  // of an owner-drawn one
+  uint64_t data = 0;  // what an owner-drawn entry carries
 
   bool IsSeparator() const { return flags & MF_SEPARATOR; }
   bool IsEnabled() const { return !(flags & (MF_GRAYED | MF_SEPARATOR)); }
@@ -22,7 +22,7 @@ struct MenuEntry {
   std::u16string_view Keys() const {  // the right-hand column
     return std::u16string_view(text).substr(std::min(Label().size() + 1, text.size()));
   }
-  std::u16string PlainLabel() const;  // without the marks
+  std::u16string PlainLabel() const;  // without the marks "&"
   char16_t Mnemonic() const;          // in upper case; 0: none
 };
 
@@ -40,7 +40,7 @@ class MenuView {
  public:
   MenuView(Handle owner, Handle menu, bool is_bar) : owner_(owner), menu_(menu), is_bar_(is_bar) {}
 
-  // A bar fills the room. A popup begins a new column where it would grow higher.
+  // Places the entries. A bar fills the room; a popup begins a new column where it would grow higher.
   void LayOut(Point room);
   void Draw(Handle context, Point corner, int32_t selected) const;
 

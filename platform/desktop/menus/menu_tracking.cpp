@@ -21,7 +21,7 @@ struct Level {
   MenuView view;
   Overlay overlay;
   const Rect anchor;     // on the screen: where a bar lies, or what a popup hangs on
-  const bool is_beside;  // else it hangs below
+  const bool is_beside;  // whether the popup hangs beside the anchor, and not below it
   Rect place;
   int32_t selected = -1;
 
@@ -34,7 +34,8 @@ struct Level {
     view.LayOut({room.Width(), room.Height()});
     if (selected >= Count()) selected = -1;
     const Point size = view.Size();
-    // Forwards where there is room, else backwards, else as far as the monitor allows.
+    // Returns where a popup begins that grows forwards where there is room, else backwards, else as far as
+    // the monitor allows.
     const auto fit = [](int32_t forwards, int32_t backwards, int32_t length, int32_t least, int32_t most) {
       const int32_t start =
           forwards + length <= most || backwards - length < least ? forwards : backwards - length;
@@ -79,7 +80,7 @@ class OpenMenu final : public Modal {
   void Step(int32_t direction);
   bool HasSelection() const { return !levels_.empty() && levels_.back().selected >= 0; }
   bool HasPopup() const { return levels_.size() > 1; }
-  // Runs until it is closed, then posts the choice. False when nothing was shown.
+  // Runs until it is closed, then posts the choice. Returns false when nothing was shown.
   bool Track();
 
   void Dismiss() override { is_closed_ = true; }
@@ -165,7 +166,7 @@ void OpenMenu::Select(size_t depth, int32_t position) {
   level.Draw();
 }
 
-// True when the popup of the selected entry is open afterwards.
+// Opens the popup of the selected entry, and returns whether it is open afterwards.
 bool OpenMenu::OpenSelected(size_t depth) {
   const Level& level = levels_[depth];
   if (depth == Innermost() && level.SelectedPopup() && level.Entry(level.selected).IsEnabled()) {
@@ -176,7 +177,7 @@ bool OpenMenu::OpenSelected(size_t depth) {
   return depth < Innermost();
 }
 
-// What Enter does to an entry.
+// Does to an entry what Enter does.
 void OpenMenu::Fire(size_t depth, int32_t position) {
   const Level& level = levels_[depth];
   if (position < 0 || position >= level.Count() || level.Entry(position).IsSeparator()) return;
@@ -206,7 +207,7 @@ void OpenMenu::Step(int32_t direction) {
   if (!levels_.empty()) Step(Innermost(), direction);
 }
 
-// An open popup gives way to that of the neighbour.
+// Selects the next entry of the bar. An open popup gives way to the one of that entry.
 void OpenMenu::StepInBar(int32_t direction) {
   if (!levels_[0].view.IsBar()) return;
   const bool had_popup = HasPopup();
@@ -214,7 +215,7 @@ void OpenMenu::StepInBar(int32_t direction) {
   if (had_popup && levels_[0].SelectedPopup()) Fire(0, levels_[0].selected);
 }
 
-// Of several entries with that mnemonic the next one is only selected.
+// Fires the entry with a mnemonic. When several have it, the next one is only selected.
 void OpenMenu::Type(char16_t character) {
   if (levels_.empty()) return;
   const size_t depth = Innermost();
@@ -287,7 +288,8 @@ void OpenMenu::PointAt(Spot spot) {
   OpenSelected(spot.depth);
 }
 
-// Outside, beside the entries of the bar, and on the entry of the bar that is open, it closes the menu.
+// Handles a press of a mouse button. It closes the menu when it comes outside, beside the entries of the bar,
+// or on the bar's entry that is open.
 void OpenMenu::Press(Point place) {
   is_armed_ = true;
   const std::optional<Spot> spot = SpotAt(place);
@@ -351,7 +353,7 @@ bool OpenMenu::Track() {
 
 // ---- The menus of a frame
 
-// A part of a window's frame, on the screen.
+// Returns the place on the screen of a part of a window's frame.
 Rect FramePart(Handle handle, Rect Frame::*part) {
   DesktopLock lock;
   const Window* window = FindOwnWindow(handle);
@@ -369,7 +371,8 @@ void OpenSystemMenu(Handle window) {
   const std::pair<uint32_t, bool> offers[] = {{SC_RESTORE, is_zoomed},
                                               {SC_MOVE, !is_zoomed},
                                               {SC_SIZE, !is_zoomed && style & WS_THICKFRAME},
-                                              {SC_MINIMIZE, false},  // there is no place for such windows
+                                              // There is no place for minimised windows.
+                                              {SC_MINIMIZE, false},
                                               {SC_MAXIMIZE, !is_zoomed && style & WS_MAXIMIZEBOX}};
   for (const auto& [command, is_offered] : offers)
     EnableMenuItem(menu, command, is_offered ? MF_ENABLED : MF_GRAYED);

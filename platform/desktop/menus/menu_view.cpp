@@ -79,7 +79,7 @@ uint32_t MenuView::Ground() const {
   return is_bar_ ? look::LightFace() : GetSysColor(COLOR_WINDOW);
 }
 
-// The context has the entry's colours.
+// Draws an entry in the colours that the context has.
 void MenuView::DrawEntry(Handle context, const MenuEntry& entry, const Rect& place, bool is_selected) const {
   if (entry.flags & MF_OWNERDRAW) {
     const uint32_t state = (is_selected ? ODS_SELECTED : 0) | (entry.flags & MF_CHECKED ? ODS_CHECKED : 0) |

@@ -83,8 +83,8 @@ const FontPatterns& ThePatterns() {
 
 constexpr double kPointsPerInch = 72, kScreenDotsPerInch = 96;
 
-// A text as readers get it to search and copy; each character keeps its number of bytes. cairo fails the
-// whole document for one of the codes that Unicode sets aside as no characters.
+// Returns a text as readers get it to search and copy; each character keeps its number of bytes. cairo fails
+// the whole document for one of the codes that Unicode sets aside as no characters.
 std::string Searchable(std::u16string_view text) {
   std::u16string units(text);
   for (size_t i = 0; i < units.size(); ++i) {
@@ -165,7 +165,8 @@ class Document : public PdfDocument {
   std::map<const FontFile*, cairo_font_face_t*> faces_;
 };
 
-// What lies inside needs no clipping, which would cost more than the drawing itself.
+// Sets the clipping for what is drawn in an area. An area inside it needs none, which would cost more than
+// the drawing itself.
 void Document::SetClip(const Region& clip, const Rect& area) {
   const bool is_inside = std::any_of(clip.Parts().begin(), clip.Parts().end(),
                                      [&](const Rect& part) { return Intersection(part, area) == area; });
@@ -181,7 +182,8 @@ void Document::SetClip(const Region& clip, const Rect& area) {
 void Document::AddPath(const Shape& shape) {
   if (shape.box.IsEmpty()) return;
   if (shape.corner_width == 0 || shape.corner_height == 0) return AddRectangle(shape.box);
-  constexpr double kHandle = 0.4477152502;  // of a curve like a quarter of a circle, from the corner
+  // How far from the corner a curve like a quarter of a circle has its handles.
+  constexpr double kHandle = 0.4477152502;
   const double left = shape.box.left, top = shape.box.top, right = shape.box.right, bottom = shape.box.bottom;
   const double x = shape.corner_width / 2.0, y = shape.corner_height / 2.0;
   cairo_.cairo_move_to(context_, left + x, top);
@@ -215,7 +217,7 @@ void Document::Fill(const Shape& shape, const Shape* hole, const Brush& brush, c
   cairo_.cairo_restore(context_);
 }
 
-// Lines as far apart and as strong as on the screen.
+// Draws lines as far apart and as strong as on the screen.
 void Document::DrawHatch(const Rect& area, const Brush& brush) {
   const double pixel = layout_.dots_per_inch / kScreenDotsPerInch;
   SetColor(brush.color);

@@ -20,14 +20,14 @@ struct PageLayout {  // in dots, which are the pixels of the canvas
 
 class PdfDocument : public Canvas {
  public:
-  virtual bool EndPage() = 0;  // these two answer false when something could not be written
+  virtual bool EndPage() = 0;  // these two return false when something could not be written
   virtual bool End() = 0;
 };
 
-// Takes the next bytes of the file. After a false answer the document has failed.
+// Writes the next bytes of the file. The document has failed when this returns false.
 using PdfWriter = std::function<bool(std::span<const uint8_t> bytes)>;
 
-// Null where the host cannot make PDF files.
+// Begins a document. Returns null where the host cannot make PDF files.
 std::shared_ptr<PdfDocument> BeginPdf(std::u16string_view title, const PageLayout& layout, PdfWriter writer);
 
 #pragma GCC visibility pop

@@ -35,7 +35,8 @@ constexpr DialogItem kItems[] = {
     PushButton(IDCANCEL, u"Cancel", {178, 60, 45, 14}),
 };
 
-// The row behind the papers stands for a size that the program has set.
+// Returns the row of the list that a mode selects. The one after the papers stands for a size that the
+// program has set.
 int64_t RowOfPaper(const Printer& printer, const DeviceMode& mode) {
   const int16_t number = mode.fields & DM_PAPERSIZE ? mode.paper_size : printer.paper_size;
   return mode.fields & kOwnSize ? std::ssize(kPapers)
@@ -65,7 +66,7 @@ void Read(Handle dialog, DeviceMode& mode) {
   mode.paper_size = kPapers[row].number;
 }
 
-// Printing makes what is missing of it.
+// Returns whether the user may write to a folder. Printing makes what is missing of its path.
 bool CanHoldFiles(std::filesystem::path folder) {
   if (!folder.is_absolute()) return false;
   std::error_code error;

@@ -20,8 +20,8 @@ inline constexpr Paper kPapers[] = {
     {DMPAPER_LEGAL, u"Legal", 2159, 3556},
 };
 
-// False when it was cancelled; nothing has changed then. The folder is the printer's own and no part of a
-// device mode: a new one goes to `keep_folder`, which answers whether that worked.
+// Returns false when the user has cancelled the dialog; nothing has changed then. The folder is the printer's
+// own and no part of a device mode: a new one goes to `keep_folder`, which returns whether that worked.
 bool AskPrinterProperties(Language language, Handle owner, const Printer& printer, DeviceMode& mode,
                           const std::function<bool(const std::string& folder)>& keep_folder);
 

@@ -39,7 +39,7 @@ const Paper& FindPaper(int16_t number, const Paper& otherwise = kPapers[0]) {
   return otherwise;
 }
 
-constexpr std::u16string_view kMark = u"Printer ";  // and its name: a section of the settings
+constexpr std::u16string_view kMark = u"Printer ";  // and the printer's name: a section of the settings
 constexpr size_t kLongestName = 224;                // callers keep it in buffers of this size
 
 Printer PrinterFromSettings(std::u16string_view section, std::u16string_view name) {
@@ -104,7 +104,7 @@ bool KeepFolder(const std::u16string& name, const std::string& folder) {
   return ChangeDesktopSetting(std::u16string(kMark) + name, u"Folder", folder);
 }
 
-constinit HandleTable<std::u16string> open_printers{HandleKind::kPrinter};  // their names
+constinit HandleTable<std::u16string> open_printers{HandleKind::kPrinter};  // the names of open printers
 
 std::optional<Printer> FindPrinter(Handle handle) {
   std::u16string name;
@@ -117,7 +117,7 @@ std::optional<Printer> FindPrinter(Handle handle) {
   return FindPrinter(name);
 }
 
-// Records first, their texts behind them.
+// Writes the records first, and then their texts.
 bool WriteRecords(const std::vector<Printer>& printers, void* buffer, uint32_t size, uint32_t& needed) {
   size_t units = 0;
   for (const Printer& printer : printers)
@@ -172,7 +172,8 @@ PageLayout LayoutOf(const Printer& printer, const DeviceMode& mode) {
   return {printer.dots_per_inch, dots(width), dots(height), dots(margin), dots(margin)};
 }
 
-// "Order 7/2: \"new\"" becomes "Order 72 new". Date, counter and ending still fit behind it.
+// Makes a file name of a document's name: "Order 7/2: \"new\"" becomes "Order 72 new". Date, counter and
+// ending still fit after it.
 std::string FileNameOf(std::u16string_view document) {
   constexpr std::u16string_view kForbidden = u"\\/:*?\"<>|";
   constexpr size_t kMostUnits = 80, kMostBytes = 200;
@@ -204,7 +205,7 @@ class PrintFile {
     if (folder_.empty()) return;  // the user has no home
     std::error_code error;
     std::filesystem::create_directories(folder_, error);
-    // Without any name nothing stays of it, however the process ends. Some file systems ask for one.
+    // A file without a name leaves nothing, however the process ends. Some file systems know no such files.
     if (!pretend_simple_file_system)
       descriptor_ = open(folder_.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, 0600);
     if (descriptor_ >= 0) return;
@@ -236,7 +237,7 @@ class PrintFile {
     return true;
   }
 
-  // Gives the file its name, with a number where others have it already. Answers the path, empty for a
+  // Gives the file its name, with a number where others have it already. Returns the path, or nothing for a
   // failure.
   std::string Finish(const std::string& name) {
     for (int number = 1; number < 10000; ++number) {
@@ -255,7 +256,7 @@ class PrintFile {
   int32_t AbortCode() const { return errno_ == ENOSPC || errno_ == EDQUOT ? SP_OUTOFDISK : SP_ERROR; }
 
  private:
-  // Never that of another file.
+  // Gives the file this name, unless another file has it.
   bool TakeName(const std::string& path) const {
     if (unfinished_.empty()) {
       const std::string file = "/proc/self/fd/" + std::to_string(descriptor_);
@@ -272,12 +273,12 @@ class PrintFile {
   }
 
   const std::string folder_;
-  std::string unfinished_;  // its name; empty when it has none
+  std::string unfinished_;  // the name of the unfinished file; empty when it has none
   int descriptor_ = -1;
   int errno_ = 0;
 };
 
-// Courier New at 10 points, whatever the printer's resolution.
+// Returns the font that a page begins with: Courier New at 10 points, whatever the printer's resolution.
 LogFont FreshFont(const Printer& printer) {
   return {.height = -MulDiv(10, printer.dots_per_inch, 72),
           .pitch_and_family = FIXED_PITCH,
@@ -292,7 +293,7 @@ struct PrinterDevice {
   const Printer printer;
   const DeviceMode mode;
   const PageLayout layout = LayoutOf(printer, mode);
-  const Handle font = AddDrawingObject(FreshFont(printer));  // of a fresh context
+  const Handle font = AddDrawingObject(FreshFont(printer));  // what a page begins with
   AbortProcedure ask = nullptr;
 
   enum { kIdle, kDocument, kPage } state = kIdle;
@@ -314,8 +315,8 @@ struct PrinterDevice {
     state = kIdle;
     if (job && job->state == PrintJob::kOpen) job->state = PrintJob::kAborted;
   }
-  // False: the document is to be cancelled. The procedure handles messages of the thread and may end
-  // anything.
+  // Returns false when the document is to be cancelled. The abort procedure handles messages of the thread
+  // and may end anything.
   bool MayGoOn(Handle context, int32_t code) const { return !ask || ask(context, code); }
   int32_t FailWriting(Handle context) {
     const int32_t code = file->AbortCode();
@@ -334,7 +335,8 @@ struct PrinterDevice {
 
 namespace {
 
-// The device of a page's context. Shared, so that it outlives the context when a callback deletes that.
+// Returns the device of a page's context. It is shared, so that it outlives the context when a callback
+// deletes that.
 std::shared_ptr<PrinterDevice> FindDevice(Handle context) {
   const DeviceContext* dc = FindDeviceContext(context);
   return dc ? dc->printer : nullptr;
@@ -343,7 +345,7 @@ std::shared_ptr<PrinterDevice> FindDevice(Handle context) {
 }  // namespace
 
 void ResetPrinting(std::vector<std::string>& left_open) {
-  DestroyOwnWindows();  // they close what they hold
+  DestroyOwnWindows();  // their procedures close what they hold
   {
     DesktopLock lock;
     open_printers.CloseLeftOpen("printer", left_open);

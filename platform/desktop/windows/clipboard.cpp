@@ -20,7 +20,7 @@ namespace {
 
 struct Item {
   uint32_t format;
-  Handle data;  // global memory; of CF_BITMAP a bitmap
+  Handle data;  // global memory; for CF_BITMAP a bitmap
   enum { kGiven, kMade, kReplaced } state;
 };
 
@@ -37,7 +37,7 @@ struct Clipboard {
   std::optional<Holder> holder;
   bool has_news_for_host = false;
   std::string last_exchanged;
-  bool host_text_waits = false;  // for the clipboard to be closed
+  bool host_text_waits = false;  // until the clipboard is closed
 
   std::u16string selected_text;
   bool has_selection_for_host = false;
@@ -77,7 +77,7 @@ std::optional<std::vector<uint8_t>> ReadBlock(Handle block) {
   return bytes;
 }
 
-// Up to the terminator or the end of the block, whichever comes first.
+// Reads a text up to the terminator or the end of the block, whichever comes first.
 std::optional<std::u16string> ReadText(const Item& item) {
   const auto bytes = ReadBlock(item.data);
   if (!bytes) return std::nullopt;
@@ -105,7 +105,7 @@ const Item* FindItem(uint32_t format) {
   return nullptr;
 }
 
-// What a format can be made from; the richest of its family, when there are several.
+// Returns what a format can be made from: the richest of its family, when there are several.
 const Item* FindSource(uint32_t format) {
   const Item* source = nullptr;
   for (const Item& item : TheClipboard().items)
@@ -200,7 +200,7 @@ bool OpenClipboard(Handle window) {
 
 bool CloseClipboard() {
   std::lock_guard lock(TheClipboard().mutex);
-  WakeViewer();  // it hands a new text on
+  WakeViewer();  // the viewer hands a new text on
   if (!IsHeldByCaller()) return false;
   TheClipboard().holder.reset();
   TakeWaitingHostText();

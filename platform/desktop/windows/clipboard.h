@@ -14,16 +14,18 @@ namespace platform {
 bool PutClipboardText(Handle window, std::u16string_view text);  // in the place of all that is there
 std::optional<std::u16string> GetClipboardText(Handle window);
 
-// The text that was last selected by mouse or keys, here or in another program: the middle button pastes it.
+// These keep the text that was last selected by mouse or keys, here or in another program. The middle button
+// pastes it.
 void PutSelectedText(std::u16string text);
 std::u16string SelectedText();
 
 // ---- For the viewer, on any thread, outside the DesktopLock. Texts are UTF-8, and their lines end with LF.
 
-// What the real clipboard holds. It replaces the content as soon as nobody holds the clipboard open. The text
-// that went either way last is no news and changes nothing, so it may be offered at every opportunity.
+// Takes over what the real clipboard holds, as soon as nobody holds this one open. The text that went either
+// way last is no news and changes nothing, so it may be offered at every opportunity.
 void OfferHostText(std::string_view text);
-// The text that a program has put there since the last call, if any. Cheap enough for every frame.
+// Returns the text that a program has put on the clipboard since the last call, if any. It is cheap enough
+// for every frame.
 std::optional<std::string> TakeTextForHost();
 
 void OfferHostSelection(std::string_view text);

@@ -12,10 +12,11 @@
 namespace platform {
 namespace {
 
-// A caret stays to be seen while it moves.
+// A caret stays visible while it moves.
 enum class Blink { kMoved, kOn, kOff };
 constinit Blink blink = Blink::kOn;  // under the lock
-// After some seconds in one place it rests, so that a program that waits takes no processor time.
+// After some seconds in one place a caret no longer blinks, so that a program that waits takes no processor
+// time.
 constexpr uint32_t kMostBlinks = 20;
 constinit uint32_t blinks = 0;
 
@@ -45,7 +46,7 @@ Rect CaretOnScreen(const Caret& caret) {
   return Intersection(caret.place, holder->client.AtOrigin()).MovedBy(origin.x, origin.y);
 }
 
-// Of a picture, which has the same size wherever it lies.
+// Converts the place of a picture to pixels. The picture has the same size wherever it lies.
 Rect InPixels(const Rect& place) {
   const Zoom zoom = ScreenZoom();
   return zoom.Pixels(place.AtOrigin()).MovedBy(zoom.Pixels(place.left), zoom.Pixels(place.top));
@@ -71,7 +72,7 @@ Picture MakePicture(const Rect& screen) {
   return {screen.Width(), screen.Height(), std::vector<uint32_t>(size_t(screen.Width()) * screen.Height())};
 }
 
-// Answers what it has covered of the part.
+// Copies a picture into a part of the screen, and returns what it has covered of that part.
 Region CopyShown(const Surface& picture, const Rect& place, Region part, const Rect& screen,
                  Picture& composed) {
   part.Limit(place);
@@ -81,7 +82,7 @@ Region CopyShown(const Surface& picture, const Rect& place, Region part, const R
   return part;
 }
 
-// From the top down, so that every pixel is written once.
+// Composes a part of the screen from the top down, so that every pixel is written once.
 void Compose(Region part, const Rect& screen, Picture& composed) {
   for (const ShownOverlay& overlay : Overlays())
     part.Remove(CopyShown(*overlay.picture, InPixels(overlay.place), part, screen, composed));
@@ -104,7 +105,7 @@ struct CursorPicture {
   Point tip;
   std::string_view rows[16];  // '#' black, 'o' white
 };
-// In the order of kCursorShapes.
+// The cursors, in the order of kCursorShapes.
 // clang-format off
 constexpr CursorPicture kCursors[] = {
     {{0, 0},
@@ -217,7 +218,7 @@ Region RefreshDesktop(Picture& composed) {
     composed = MakePicture(screen);
     changes = Region(screen);
   }
-  changes.Limit(screen);  // it may have been larger meanwhile
+  changes.Limit(screen);  // the screen may have been larger meanwhile
   Compose(changes, screen, composed);
   changes.Move(-screen.left, -screen.top);
   return changes;

@@ -42,7 +42,8 @@ int32_t HitTest(const Window& window, Point screen) {
 
 // ---- Presses on the frame
 
-// While the button is held. When it is not, as after a choice in the system menu, up to the next click.
+// Moves or sizes a window with the mouse while the button is held. When it is not, as after a choice in the
+// system menu, the window follows up to the next click.
 void MoveByMouse(Handle handle, int32_t part, Point pressed) {
   if (IsZoomed(handle)) return;
   Rect start;
@@ -134,7 +135,7 @@ void PressFrame(Handle handle, int32_t part, Point place) {
 // ---- Commands and keys
 
 void RunSystemCommand(Handle handle, uint64_t wparam, int64_t lparam) {
-  // The lowest bits of these tell where a mouse or key command came from.
+  // The lowest bits of these commands tell where a mouse or key command came from.
   switch (wparam >= SC_SIZE ? wparam & ~uint64_t{15} : 0) {
     case SC_CLOSE:
       SendMessageW(handle, WM_CLOSE, 0, 0);

@@ -48,7 +48,7 @@ Handle IconOf(const Window& window) {
 
 namespace {
 
-// Colours and pens of one drawing call.
+// Draws on one context, in the system's colours.
 class Painter {
  public:
   explicit Painter(Handle context) : context_(context) { SetBkMode(context, TRANSPARENT); }
@@ -96,7 +96,7 @@ void DrawCaption(Handle context, const Window& window, const Frame& frame, bool 
   }
 }
 
-// What has the focus shows it by the colour of its border.
+// Draws the border. A window that has the focus shows it by the colour.
 void DrawBorder(Handle context, const Window& window, const Frame& frame) {
   const bool has_focus = window.style & WS_CHILD && window.thread->focus == window.handle;
   const uint32_t color = GetSysColor(has_focus ? COLOR_HIGHLIGHT : COLOR_BTNSHADOW);
@@ -131,7 +131,7 @@ void DrawFrame(Handle handle, Handle limit) {
     DesktopLock lock;
     frame = FrameOf(*window);
     place = PlaceOnScreen(*window);
-    if (!(window->style & WS_CHILD && window->style & WS_DISABLED))  // else grey
+    if (!(window->style & WS_CHILD && window->style & WS_DISABLED))  // else the bars are grey
       std::copy_n(window->scroll, 2, scroll);
     is_active = !IsTopLevel(*window) || window->thread->active == handle;
   }

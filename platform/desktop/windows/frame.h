@@ -8,7 +8,7 @@ namespace platform {
 
 #pragma GCC visibility push(hidden)
 
-// Rectangles in window coordinates; empty for what the window does not have.
+// The parts of a frame, in window coordinates. Those that the window does not have are empty.
 struct Frame {
   Rect whole, client, caption, close, maximize, minimize, icon, menu, horizontal, vertical;
 };
@@ -16,7 +16,7 @@ Frame FrameOf(const Window& window);  // under the lock
 
 Handle IconOf(const Window& window);  // null: it has none
 
-// The default answer to WM_NCPAINT. `limit`: a region in screen coordinates, or 1 for all.
+// Draws a frame, as WM_NCPAINT does by default. `limit`: a region in screen coordinates, or 1 for all.
 void DrawFrame(Handle window, Handle limit);
 
 #pragma GCC visibility pop

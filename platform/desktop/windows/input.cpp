@@ -16,7 +16,7 @@ namespace {
 
 constexpr uint8_t kDown = 0x80, kToggled = 1;
 
-// What belongs to the one keyboard, mouse and screen. Under the lock.
+// What belongs to the one keyboard, mouse and screen. It is used under the lock.
 struct Devices {
   Point pointer;
   uint8_t keys[256] = {};         // now; bit 0: pressed since the last question
@@ -56,7 +56,8 @@ bool CanTakeFocus(Handle handle) {
   return window && window->stage == Window::kLives && IsUsable(*window);
 }
 
-// The new holder is noted first. Whoever moves the focus again while the messages are sent has the last word.
+// Moves the focus. The new holder is noted first, and whoever moves the focus again while the messages are
+// sent has the last word.
 void MoveFocus(ThreadState& thread, Handle target) {
   const Handle former = thread.focus;
   if (former == target) return;
@@ -75,7 +76,7 @@ void MoveFocus(ThreadState& thread, Handle target) {
   if (target && thread.focus_changes == change) SendMessageW(target, WM_SETFOCUS, AsNumber(former), 0);
 }
 
-// True when the window is still the active one after all have been told.
+// Makes a window the active one. Returns true when it still is after all have been told.
 bool MakeActive(ThreadState& thread, Handle top_level, uint64_t how) {
   const Handle former = thread.active;
   {
@@ -94,7 +95,8 @@ bool MakeActive(ThreadState& thread, Handle top_level, uint64_t how) {
   return thread.active == top_level && IsWindow(top_level);
 }
 
-// The owner of a window that leaves, else the next one of the thread.
+// Returns the window that becomes the active one when another leaves: its owner, else the next one of the
+// thread.
 Handle FindSuccessor(const Window& leaving) {
   DesktopLock lock;
   const auto fits = [&](const Window& window) {
@@ -221,7 +223,7 @@ constexpr uint32_t kFirstRepeat = 300, kNextRepeat = 50;
 }  // namespace
 
 bool TrackMouse(Handle window, const std::function<void(Point)>& moved, const std::function<void()>& again) {
-  const bool is_pressed = GetKeyState(VK_LBUTTON) & 0x8000;  // not in a message that somebody made up
+  const bool is_pressed = GetKeyState(VK_LBUTTON) & 0x8000;  // false in a message that somebody made up
   return is_pressed && FollowMouse(window, moved, again);
 }
 
@@ -368,7 +370,7 @@ ThreadState* ThreadForMouse(const InputEvent& event) {
   Devices& devices = TheDevices();
   ThreadState* foreground = ForegroundThread();
   if (foreground && foreground->capture) return foreground;
-  // It may be about to capture the mouse.
+  // The thread that got the press may be about to capture the mouse.
   if (ThreadState* dragging = FindThread(devices.pressed_in[VK_LBUTTON])) return dragging;
   const Window* window = TopLevelAt(event.place);
   if (!window) return foreground;
@@ -378,7 +380,8 @@ ThreadState* ThreadForMouse(const InputEvent& event) {
   return window->thread;
 }
 
-// A release goes where its press went, so that nothing stays down for a thread.
+// Returns the thread that gets an event. A release goes where its press went, so that nothing stays down for
+// a thread.
 ThreadState* ThreadFor(const InputEvent& event) {
   if (event.kind == InputEvent::kMove || event.kind == InputEvent::kWheel) return ThreadForMouse(event);
   uint32_t& pressed_in = TheDevices().pressed_in[event.key & 255];
@@ -422,7 +425,7 @@ struct Hit {
   int32_t code = HTCLIENT;
 };
 
-// Asks the windows at a place, the innermost first. One that answers "transparent" lets the next below it
+// Asks the windows at a place, the innermost first. One that returns HTTRANSPARENT lets the next below it
 // have the mouse, a disabled one its parent.
 Hit FindHit(Handle handle, Point place) {
   std::vector<Handle> children;
@@ -493,7 +496,7 @@ bool IsSecondPress(const ThreadState& thread, const Message& press, bool in_clie
          (!in_client || AsksForDoubleClicks(press.window));
 }
 
-constexpr uint32_t kPress = 0, kRelease = 1, kDoubleClick = 2;  // behind the first number of each button
+constexpr uint32_t kPress = 0, kRelease = 1, kDoubleClick = 2;  // added to the first number of each button
 
 uint32_t FirstNumber(uint32_t button) {
   return button == VK_LBUTTON ? WM_LBUTTONDOWN : button == VK_RBUTTON ? WM_RBUTTONDOWN : WM_MBUTTONDOWN;

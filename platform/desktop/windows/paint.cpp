@@ -20,7 +20,7 @@ void WantPaint(Window& window) {
   if (window.thread && !window.thread->has_paints.exchange(true)) window.thread->doorbell.Ring();
 }
 
-// Of a child, in the client coordinates of its parent.
+// Returns the client area of a child, in the client coordinates of its parent.
 Rect ClientInParent(const Window& child) { return child.client.MovedBy(child.place.left, child.place.top); }
 
 }  // namespace
@@ -95,7 +95,7 @@ namespace {
 
 bool MustPaint(const Window& window) { return window.frame_invalid || !window.invalid.IsEmpty(); }
 
-// The window or the first one inside it that waits for a paint message.
+// Returns the window, or the first one inside it, that waits for a paint message.
 Window* FindPaint(Window& window, const Wanted& wanted) {
   if (!(window.style & WS_VISIBLE) || window.redraw_off) return nullptr;
   if (window.paint_is_due && MustPaint(window) && wanted.HasWindow(window.handle)) return &window;
@@ -110,7 +110,7 @@ Window* FindPaint(Window& window, const Wanted& wanted) {
   return nullptr;
 }
 
-bool IsRedrawOff(const Window* window) {  // or of one around it
+bool IsRedrawOff(const Window* window) {  // for it or for one around it
   while (window && !window->redraw_off) window = window->parent;
   return window;
 }
@@ -140,7 +140,8 @@ bool TakePaint(ThreadState& thread, const Wanted& wanted, Message& message, bool
     if (!wanted.window) thread.has_paints = false;
     return false;
   }
-  // Asked once for what has become invalid so far: a loop that takes messages without dispatching them ends.
+  // A window is asked once for what has become invalid so far, so that a loop which takes messages without
+  // dispatching them comes to an end.
   if (remove) found->paint_is_due = false;
   message = {found->handle, WM_PAINT, 0, 0, GetTickCount(), PointerPlace()};
   return true;
@@ -174,7 +175,7 @@ static void RemoveBrothersAbove(const Window& window, Region& visible) {
 
 Region VisibleRegion(const Window& window, bool whole) {
   if (!IsShown(window)) return {};
-  // In the coordinates of the window `at`, outwards.
+  // The region counts in the coordinates of `at`, which goes outwards from the window.
   Region visible(whole ? window.place.AtOrigin() : window.client);
   for (const Window* child = window.first_child; child; child = child->next)
     if (child->style & WS_VISIBLE)
@@ -285,7 +286,7 @@ void FinishPaint(Window& window, uint32_t begun_before) {
 namespace {
 
 // Moves the pixels of `area` that can be seen, are valid, and stay inside `limit` (client coordinates).
-// Answers the pixels that now show something true.
+// Returns the pixels that are valid by that.
 Region MovePixels(Window& window, const Rect& area, const Rect& limit, Point by) {
   const std::shared_ptr<Surface> picture = PictureOf(*TopLevelOf(&window));
   if (!picture || !picture->MovesInWholePixels(by)) return {};

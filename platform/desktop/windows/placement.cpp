@@ -176,7 +176,7 @@ bool GetMonitorInfoW(Handle monitor, MonitorInfo& info) {
 
 namespace {
 
-// What a frame takes on each side.
+// Returns what a frame takes on each side.
 Rect FrameSides(uint32_t style, uint32_t extended_style, bool has_menu) {
   int32_t border = 0;
   if (style & WS_THICKFRAME) {
@@ -263,7 +263,7 @@ bool GetWindowRect(Handle handle, Rect& rectangle) {
   return true;
 }
 
-// Null stands for the screen.
+// Finds the origin of a window's client area on the screen. A null handle stands for the screen.
 static bool FindOrigin(Handle handle, Point& origin) {
   DesktopLock lock;
   const Window* window = FindWindow(handle);
@@ -329,7 +329,7 @@ namespace {
 void KeepOwnersBelow() {
   for (Window *window = DesktopWindow().first_child, *next; window; window = next) {
     next = window->next;
-    Window* highest = nullptr;  // of its owner, the owner's owner ...
+    Window* highest = nullptr;  // the highest one of its owner, the owner's owner ...
     for (Window* above = window->previous; above; above = above->previous)
       if (IsOwnedBy(window, above)) highest = above;
     if (!highest) continue;
@@ -338,7 +338,7 @@ void KeepOwnersBelow() {
   }
 }
 
-// True when the order has changed.
+// Puts a window in another place of the Z order. Returns true when the order has changed.
 bool Restack(Window& window, Handle after) {
   Window* const former = window.previous;
   if (!after) {
@@ -556,7 +556,7 @@ void SetMaximized(Window& window, bool maximized) {
   Place(window, place, false, true);
 }
 
-// A main window becomes the real one, and others come inside that.
+// Makes a main window the real one, and brings any other window inside that.
 void PrepareToShow(Window& window, int32_t state) {
   bool is_main, is_outside;
   {
@@ -616,7 +616,7 @@ bool EnableWindow(Handle handle, bool enable) {
   const bool was_disabled = window->style & WS_DISABLED;
   if (was_disabled != enable) return was_disabled;
   SetStyle(*window, WS_DISABLED, !enable);
-  if (window->style & WS_CHILD) InvalidateFrame(*window);  // its scroll bars
+  if (window->style & WS_CHILD) InvalidateFrame(*window);  // its scroll bars turn grey, or back
   if (enable) {
     ReturnInput(*window);
   } else {

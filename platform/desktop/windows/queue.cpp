@@ -19,7 +19,7 @@ namespace platform {
 
 // ---- Threads
 
-// Lies on the stack of the caller, who waits until it is finished.
+// A call that another thread runs. It lies on the stack of the caller, who waits until it is finished.
 struct RemoteCall {
   const std::function<int64_t()>& work;
   Doorbell& caller;
@@ -55,7 +55,7 @@ void EndThread(void* data) {
   delete thread;
 }
 
-// Deleted with the library, so that no thread that ends later calls code that is gone.
+// The key is deleted with the library, so that no thread that ends later calls code that is gone.
 struct EndOfThreads {
   pthread_key_t key;
   EndOfThreads() { pthread_key_create(&key, EndThread); }
@@ -203,13 +203,13 @@ namespace {
 
 constexpr uint32_t kShortestPeriod = 10;
 
-// Milliseconds until `due`, 0 when it has come.
+// Returns the milliseconds until `due`, or 0 when that has come.
 uint32_t Until(uint32_t due, uint32_t now) {
   const auto left = static_cast<int32_t>(due - now);
   return left > 0 ? static_cast<uint32_t>(left) : 0;
 }
 
-// The wanted timer that is due first.
+// Returns the wanted timer that is due first.
 Timer* FindTimer(ThreadState& thread, const Wanted& wanted) {
   if (!wanted.HasNumber(WM_TIMER)) return nullptr;
   Timer* first = nullptr;
@@ -295,7 +295,7 @@ bool TakeMessage(ThreadState& thread, const Wanted& wanted, Message& message, bo
 
 // ---- Waiting
 
-constexpr uint32_t kPatience = 10'000, kGlance = 20;  // of tests, for other threads
+constexpr uint32_t kPatience = 10'000, kGlance = 20;  // how long tests wait for other threads
 
 #ifdef ZQ_THREAD_SANITIZER
 constexpr size_t kSilentThreads = 1;  // the sanitizer's own, from the first other thread on
@@ -303,7 +303,7 @@ constexpr size_t kSilentThreads = 1;  // the sanitizer's own, from the first oth
 constexpr size_t kSilentThreads = 0;
 #endif
 
-// Threads of the process that do not wait for a message themselves, or have just been woken.
+// Returns whether the process has threads that do not wait for a message themselves, or have just been woken.
 bool CanOthersPost() {
   DesktopLock lock;  // nobody posts meanwhile
   size_t waiting = kSilentThreads;

@@ -62,7 +62,7 @@ void ResizeScreen(Point size) {
   }
 }
 
-// What was in the middle stays there.
+// Moves the thread's windows after the screen has got a new size: what was in the middle stays there.
 void FollowScreen(ThreadState& thread) {
   Point shift;
   {
@@ -95,7 +95,7 @@ RealWindowWish TakeRealWindowWish() {
 
 // While a modal window keeps the main window disabled, it is that one which is asked to close.
 void PressCloseButton() {
-  // In place of the F4 of Alt+F4, which the host has kept; or Alt would count as pressed alone.
+  // This stands for the F4 of Alt+F4, which the host has kept. Without it Alt would count as pressed alone.
   driver::PressKey(VK_SHIFT);
   DesktopLock lock;
   if (const Window* main_window = FindFillingWindow(); main_window && IsUsable(*main_window)) {

@@ -15,9 +15,9 @@ namespace platform {
 
 // Opens the viewer, and does nothing without one. The first main window gives the screen its size.
 void FillScreen(Window& main_window, bool maximizes);
-void FollowScreen(ThreadState& thread);  // after ResizeScreen
+void FollowScreen(ThreadState& thread);  // called after ResizeScreen
 
-// The nearest place that a top-level window may have. Under the lock.
+// Returns the nearest place that a top-level window may have. It is called under the lock.
 Rect AllowedPlace(const Window& top_level, const Rect& wanted);
 
 // ---- For the viewer
@@ -25,8 +25,8 @@ Rect AllowedPlace(const Window& top_level, const Rect& wanted);
 inline Point Larger(Point a, Point b) { return {std::max(a.x, b.x), std::max(a.y, b.y)}; }
 
 struct RealWindowWish {
-  bool has_main_window = false;  // or has had one
-  std::u16string title;          // of the latest
+  bool has_main_window = false;  // stays true when that has closed
+  std::u16string title;          // that of the latest main window
   Handle icon = nullptr;
   Point least_size;
   bool maximizes = false;  // asked for since the last call

@@ -17,7 +17,7 @@ struct ScrollBar {
   bool CanScroll() const { return info.highest > info.lowest; }
   Rect Arrow(bool at_end) const;
   Rect Thumb() const;  // empty when there is nothing to scroll or no room
-  // SB_LINEUP, SB_LINEDOWN, SB_PAGEUP, SB_PAGEDOWN, or SB_THUMBTRACK over the thumb.
+  // Returns SB_LINEUP, SB_LINEDOWN, SB_PAGEUP, SB_PAGEDOWN, or SB_THUMBTRACK over the thumb.
   uint32_t PartAt(Point point) const;
   int32_t PositionAt(Point point, Point pressed) const;  // when the thumb is dragged there
 
@@ -32,16 +32,16 @@ struct ScrollBar {
 
 void DrawScrollBar(Handle context, const ScrollBar& bar);
 
-// Sets a bar of a window's frame: of so many lines so many are in view, from `first` on.
+// Sets a bar of a window's frame: from `first` on, `in_view` of all lines can be seen.
 void SetScrollLines(Handle window, int32_t bar, int32_t lines, int32_t in_view, int32_t first);
-// Before a code is sent: GetScrollInfo then tells where the thumb is being dragged to.
+// Notes where the thumb is dragged to, before the code is sent: GetScrollInfo tells it then.
 void NoteTrackPosition(Handle window, int32_t bar, uint32_t code, int32_t position);
-// The first line that a WM_HSCROLL or WM_VSCROLL from that bar asks for; it may lie beyond the ends. An arrow
-// moves by `step`.
+// Returns the first line that a WM_HSCROLL or WM_VSCROLL from that bar asks for; it may lie beyond the ends.
+// An arrow moves by `step`.
 int64_t ScrolledPosition(Handle window, uint32_t message, uint64_t wparam, int32_t step);
 
 // Handles a press on a bar until the button is released: `scroll` gets each code and, for the thumb, its
-// position. `bar` answers the bar as it is now, in screen coordinates.
+// position. `bar` returns the bar as it is now, in screen coordinates.
 void TrackScrollBar(Handle window, Point pressed, const std::function<ScrollBar()>& bar,
                     const std::function<void(uint32_t code, int32_t position)>& scroll);
 

@@ -38,7 +38,7 @@ ClassRecord& AddClass(const WindowClass& data) {
   return *Classes().emplace_back(std::move(record));
 }
 
-// The standard classes come into being when somebody asks for them.
+// Finds a class by its name. The standard classes are registered when somebody asks for them.
 ClassRecord* FindClass(const char16_t* name) {
   if (!name) return nullptr;
   for (const auto& record : Classes())
@@ -313,7 +313,7 @@ Window* AddWindow(const CreateRecord& creation) {
   return &window;
 }
 
-// The end of a window whose messages have all been sent.
+// Removes a window whose messages have all been sent.
 void RemoveWindow(Window& window) {
   const Handle handle = window.handle;
   ForgetInput(window);
@@ -330,7 +330,7 @@ void RemoveWindow(Window& window) {
   window.exists = false;
 }
 
-// False when the window has come so far before.
+// Notes how far a window has come on its way out. Returns false when it had come so far before.
 bool Enter(Window& window, Window::Stage stage) {
   DesktopLock lock;
   if (window.stage >= stage) return false;
@@ -338,7 +338,7 @@ bool Enter(Window& window, Window::Stage stage) {
   return true;
 }
 
-// WM_DESTROY from the outside in: everything inside still exists.
+// Sends WM_DESTROY from the outside in, while everything inside still exists.
 void SendDestroy(Window& window) {
   WindowPin pin(&window);
   if (Enter(window, Window::kDestroySent)) SendMessageW(window.handle, WM_DESTROY, 0, 0);
@@ -346,7 +346,7 @@ void SendDestroy(Window& window) {
     if (Window* child = FindOwnWindow(handle)) SendDestroy(*child);
 }
 
-// WM_NCDESTROY from the inside out.
+// Sends WM_NCDESTROY from the inside out.
 void SendNcDestroy(Window& window) {
   WindowPin pin(&window);
   const auto end_children = [&] {
@@ -376,7 +376,8 @@ void DestroyWithAll(Window& window) {
   if (window.exists) SendNcDestroy(window);
 }
 
-// A window that has refused WM_NCCREATE hears of no end. What it has made meanwhile does.
+// Removes a window that has refused WM_NCCREATE. It gets no message about its end, but what it has made
+// meanwhile does.
 void Withdraw(Window& window) {
   Enter(window, Window::kNcDestroySent);
   DestroyWithAll(window);

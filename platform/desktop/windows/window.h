@@ -74,23 +74,23 @@ struct Window {
   Window *parent = nullptr, *owner = nullptr, *first_child = nullptr, *next = nullptr, *previous = nullptr;
 
   Rect place;   // in the parent's client area
-  Rect normal;  // the same while it was not maximised
-  Rect client;  // of the window, whose top left corner is 0, 0
+  Rect normal;  // its place while it is not maximised
+  Rect client;  // the client area; the window's own top left corner is 0, 0
 
   Region invalid;  // client coordinates
   bool erase = false, frame_invalid = false, redraw_off = false;
   bool paint_is_due = false;         // something became invalid since the last WM_PAINT was taken
-  bool due_inside = false;           // perhaps that holds of a window inside it
+  bool due_inside = false;           // perhaps the same is true of a window inside it
   ScrollInfo scroll[3];              // SB_HORZ, SB_VERT, SB_CTL
-  std::shared_ptr<Surface> picture;  // of a top-level window, frame and children included
+  std::shared_ptr<Surface> picture;  // what a top-level window shows, with its frame and children
 
-  Handle last_inner_focus = nullptr;  // as the next, but never the window itself
-  Handle last_focus = nullptr;        // of a top-level window: who had the focus in it
+  Handle last_inner_focus = nullptr;  // like last_focus, but never the window itself
+  Handle last_focus = nullptr;        // who had the focus last inside a top-level window
   // A group box or frame: among its sibling windows it is painted below the others, wherever it stands in
   // their order.
   bool is_backdrop = false;
   bool fills_screen = false;  // a main window that is the real window (real_window.h)
-  std::u16string title;       // then its text
+  std::u16string title;       // the text of such a window, for the viewer
   bool exists = true;         // false once its handle is dead
   enum Stage : uint8_t { kLives, kLeaves, kDestroySent, kNcDestroySent } stage = kLives;
 
@@ -100,14 +100,16 @@ struct Window {
   std::unique_ptr<Control> control;
   WindowProcedure control_procedure = nullptr;
   uint32_t paints_begun = 0, pins = 0;
-  enum : uint8_t { kUnseen, kAnnounced, kAskedToClose } as_modal = kUnseen;  // of a pop-up, for scripts
+  // What a test's script has been told of a pop-up.
+  enum : uint8_t { kUnseen, kAnnounced, kAskedToClose } as_modal = kUnseen;
 
   Window() = default;
   Window(const Window&) = delete;
   ~Window();
 };
 
-// The real window has the caption and the border of one that fills it.
+// Returns the style that says what the frame has. A window that fills the screen has neither caption nor
+// border, since the real window has them.
 inline uint32_t FrameStyle(const Window& window) {
   return window.fills_screen ? window.style & ~(WS_CAPTION | WS_THICKFRAME) : window.style.load();
 }
@@ -115,7 +117,7 @@ inline uint32_t FrameStyle(const Window& window) {
 Window* FindWindow(Handle handle);     // any thread's; under the lock
 Window* FindOwnWindow(Handle handle);  // the calling thread's; needs no lock
 
-// Keeps the record of a window of the calling thread. Null when it is none.
+// Keeps the record of a window of the calling thread. The pin is null when there is no such window.
 class WindowPin {
  public:
   explicit WindowPin(Window* window) : window_(window) {
@@ -136,23 +138,23 @@ class WindowPin {
 
 Handle TopLevelHandle(Handle window);  // null for the desktop and for a dead window
 
-// Under the lock:
+// These are called under the lock:
 Window& DesktopWindow();
 inline bool IsTopLevel(const Window& window) { return window.parent == &DesktopWindow(); }
-inline bool IsMainWindow(const Window& window) {  // of a host
+inline bool IsMainWindow(const Window& window) {  // whether it is a host's main window
   return window.window_class->is_of_host && IsTopLevel(window) && !window.owner;
 }
 Window* TopLevelOf(Window* window);
 inline const Window* TopLevelOf(const Window* window) { return TopLevelOf(const_cast<Window*>(window)); }
-bool IsInside(const Window* window, const Window* ancestor);  // or the same
-bool IsShown(const Window& window);                           // with all around it
-bool IsUsable(const Window& window);                          // enabled, with all around it
+bool IsInside(const Window* window, const Window* ancestor);  // or both are the same
+bool IsShown(const Window& window);                           // visible, and so is all around it
+bool IsUsable(const Window& window);                          // enabled, and so is all around it
 Point ClientOrigin(const Window& window);                     // on the screen
 Rect PlaceOnScreen(const Window& window);
-// The pixels of the whole window or of its client area that neither children nor sibling windows above cover,
-// in coordinates of its top-level window.
+// Returns the pixels of the whole window or of its client area that neither children nor sibling windows
+// above cover, in coordinates of its top-level window.
 Region VisibleRegion(const Window& window, bool whole);
-Point PlaceInTopLevel(const Window& window);  // of its top left corner
+Point PlaceInTopLevel(const Window& window);  // where its top left corner lies
 
 void LinkBehind(Window& window, Window& parent, Window* sibling);  // null: in front of all
 // Puts a top-level window and what it owns above the others, owned windows above their owners.
@@ -160,16 +162,17 @@ void BringToFront(Window& top_level);
 
 Rect BoundedPlace(int32_t x, int32_t y, int32_t width, int32_t height);  // keeps sums of coordinates in range
 Rect MaximizedPlace(const Window& window);
-// Takes a changed frame or size into account. True when the client size changed.
+// Takes a changed frame or size into account. Returns true when the size of the client area has changed.
 bool UpdateClient(Window& window);
 Rect MonitorAround(const Rect& place);  // the whole of the nearest one
 inline constexpr int32_t kMenuBarHeight = 20, kSizingBorder = 4;
 
-// Windows come and go while messages are sent to them, so that they are listed first.
+// Lists the children of a window. Windows come and go while messages are sent to them, so callers go through
+// this list instead.
 std::vector<Handle> ChildrenOf(Handle window);
 inline std::vector<Handle> TopLevelWindows() { return ChildrenOf(GetDesktopWindow()); }
 
-// Not under the lock, since they send messages:
+// These are not called under the lock, since they send messages:
 MinMaxInfo AskSizeLimits(Handle window);
 void ApplySizeLimits(Handle window);
 void UpdateFrame(Handle window);  // after a change of its styles or its menu
@@ -183,18 +186,20 @@ void TellTopLevelWindows(uint32_t message, uint64_t wparam);
 void Invalidate(Window& window, const Rect& client_area, bool erase);
 void InvalidateFrame(Window& window);
 void InvalidateWithChildren(Window& window);  // frames included
-// What lay under a part of a window's client area is seen again.
+// Invalidates a part of a window's client area, with the children in it, when something that lay above it has
+// gone.
 void Uncover(Window& window, const Rect& client_area);
-Rect ScreenBounds();  // of all monitors
+Rect ScreenBounds();  // around all monitors
 
-// The picture of a top-level window, in its size. Null when it has no pixels, or more than there is room for.
+// Returns the picture of a top-level window, in its size. It is null when it has no pixels, or more than
+// there is room for.
 std::shared_ptr<Surface> PictureOf(Window& top_level);
 
 // ---- The screen (compose.cpp)
 
 void ScreenChanged(const Rect& area);      // told by whoever changes what can be seen
 void ScreenChanged(const Window& window);  // where the window stands now
-void CaretChanged(const Caret& caret);     // before and after
+void CaretChanged(const Caret& caret);     // called with the caret as it was, and as it is now
 Rect ShownCaret();                         // empty when there is none
 bool HasBlinkingCaret();
 Point OverlayExtent();  // how far right and down they reach
@@ -211,17 +216,18 @@ class Overlay {
  private:
   const Handle holder_;
 };
-void HideOverlays(Handle holder);  // it loses the mouse
+void HideOverlays(Handle holder);  // called when it loses the mouse
 
-// Brings a picture up to date that an earlier call has filled, and answers what has changed in it. For one
-// viewer only.
+// Brings a picture up to date that an earlier call has filled, and returns what has changed in it. Only one
+// viewer can use this.
 Region RefreshDesktop(Picture& composed);
 Picture ComposeDesktop();
-// Not part of the two above, since a viewer shows the cursor of its host.
+// Draws the cursor. The two functions above leave it out, since a viewer shows the cursor of its host.
 void AddCursor(Picture& composed);
 Picture ReadWindow(Handle window);  // one window, its frame and children included
 
-// After WM_PAINT, without the lock: a window that did not begin to paint would be asked again and again.
+// This is called after WM_PAINT, without the lock. A window that did not begin to paint counts as painted, or
+// it would be asked again and again.
 void FinishPaint(Window& window, uint32_t begun_before);
 
 // ---- Menus: opened by a key (0: by Alt alone), or by a press on HTMENU or HTSYSMENU
@@ -239,7 +245,7 @@ class Doorbell {
   static constexpr uint32_t kNoLimit = ~0u;
   void Ring();
   uint32_t Rings() const { return rings_; }
-  bool Wait(uint32_t heard, uint32_t milliseconds);  // of the host's time; false when nobody rang
+  bool Wait(uint32_t heard, uint32_t milliseconds);  // counts the host's time; false when nobody rang
 
  private:
   std::mutex mutex_;
@@ -263,7 +269,7 @@ struct InputEvent {
   enum Kind : uint8_t { kKey, kMove, kButton, kWheel };
   Kind kind;
   bool down = false;
-  uint32_t key = 0;        // of a button: VK_LBUTTON, VK_RBUTTON or VK_MBUTTON
+  uint32_t key = 0;        // for a button VK_LBUTTON, VK_RBUTTON or VK_MBUTTON
   char16_t character = 0;  // what the key gives; 0: as on a plain keyboard
   bool is_dead = false;    // the character is an accent for the next one
   int32_t turn = 0;        // 120 for each notch away from the user
@@ -273,7 +279,7 @@ struct InputEvent {
 
 struct RemoteCall;
 
-// Its queue, and what belongs to one thread. Without it nothing can be posted to the thread.
+// The queue of a thread, and what else belongs to it. Without it nothing can be posted to the thread.
 struct ThreadState {
   uint32_t id = 0;
   Doorbell doorbell;
@@ -288,7 +294,8 @@ struct ThreadState {
   std::optional<uint32_t> waits_since;  // the rings that it had heard, while it waits for a message
   bool is_ending = false, refuses_posts = false;
   Handle capture = nullptr;
-  std::optional<Rect> former_screen;  // the screen has a new size, and the windows do not know yet
+  // The screen's former size, until the thread's windows have followed the new one.
+  std::optional<Rect> former_screen;
   Caret caret;
   std::atomic<bool> has_paints{false};  // perhaps
   void Quit(int32_t code) {             // a WM_QUIT comes when no posted message waits
@@ -298,14 +305,14 @@ struct ThreadState {
   }
 
   // Own thread
-  Point last_place;  // of the last message taken from the queue
+  Point last_place;  // where the pointer was at the last message taken
   uint32_t empty_peeks = 0, rests = 0;
   std::chrono::steady_clock::time_point peeking_since;
 
   Handle focus = nullptr, active = nullptr;
   uint32_t focus_changes = 0;
   uint8_t keys[256] = {};    // bit 7 down, bit 0 toggled: as of the last input taken
-  InputEvent last_key = {};  // that went down
+  InputEvent last_key = {};  // the last key that went down
   Message last_press = {};
   bool alt_alone = false;  // nothing else was pressed since Alt went down
 };
@@ -314,7 +321,7 @@ ThreadState& CurrentThread();  // makes the queue
 ThreadState* CurrentThreadOrNull();
 ThreadState* FindThread(uint32_t id);  // under the lock
 
-// Runs work on the thread of a window and waits for it. 0 when the window is dead.
+// Runs work on the thread of a window and returns what that returns, or 0 when the window is dead.
 int64_t RunOnThreadOf(Handle window, const std::function<int64_t()>& work);
 
 // Which messages a caller takes from the queue.
@@ -335,28 +342,29 @@ bool TakeInput(ThreadState& thread, const Wanted& wanted, Message& message, bool
 // ---- Input
 
 inline constexpr uint32_t kDoubleClickTime = 500;  // milliseconds
-inline bool IsSameSpot(Point one, Point other) {   // for presses that follow each other
+inline bool IsSameSpot(Point one, Point other) {   // near enough for a double click
   return std::abs(one.x - other.x) <= 4 && std::abs(one.y - other.y) <= 4;
 }
 void PostInput(InputEvent event);
-// As TrackMouse, up to the next release of the left button, which need not be down yet.
+// Works as TrackMouse up to the next release of the left button, which need not be down yet.
 bool FollowMouse(Handle window, const std::function<void(Point)>& moved,
                  const std::function<void()>& again = {});
 inline constexpr uint32_t kCursorShapes[] = {IDC_ARROW, IDC_IBEAM, IDC_WAIT, IDC_SIZENS};
-inline size_t CursorIndex(uint32_t shape) {  // their count for an unknown one
+inline size_t CursorIndex(uint32_t shape) {  // returns their count for an unknown one
   return std::ranges::find(kCursorShapes, shape) - kCursorShapes;
 }
-Point PointerPlace();                                          // under the lock
-bool FindKey(char16_t character, uint32_t& key, bool& shift);  // that gives it on a plain keyboard
+Point PointerPlace();  // under the lock
+// Finds the key that gives it on a plain keyboard.
+bool FindKey(char16_t character, uint32_t& key, bool& shift);
 
-// A top-level window becomes the active one; the focus goes to the window that had it there.
+// Makes a top-level window the active one. The focus goes to the window that had it there.
 void Activate(Handle top_level, uint64_t how);
-void PassFocusInwards(Window& main_window);  // to the child that had it last
-// The window is hidden or disabled: focus, capture and activation go elsewhere. Enabled again, it may get the
-// focus back.
+void PassFocusInwards(Window& main_window);  // gives the focus to the child that had it last
+// LeaveInput gives focus, capture and activation to others when a window is hidden or disabled. ReturnInput
+// may give it the focus back when it is enabled again.
 void LeaveInput(Window& window);
 void ReturnInput(Window& window);
-void ForgetInput(const Window& window);  // for ever, without a message
+void ForgetInput(const Window& window);  // called when the window ends; sends no message
 
 #pragma GCC visibility pop
 
