@@ -5,7 +5,7 @@
 // wait behind it. Names hold 16 characters and compare without case and trailing blanks. The two banks are
 // separate spaces of names and ids; the kernel's own actions are in bank 0.
 //
-// Actions belong to their modules, texts to their actions. A bad action answers kBadHandle, null, 0 or false.
+// Actions belong to their modules, texts to their actions. A bad action returns kBadHandle, null, 0 or false.
 #pragma once
 
 #include "zqkrnl/list.h"
@@ -37,7 +37,7 @@ enum : uint32_t {
   kActHidden = 1,
   kActDisabled = 2,
   kActChecked = 4,
-  // For ActSetStateF only.
+  // These are for ActSetStateF only.
   kActEnabled = 8,
   kActUnchecked = 16,
   kActShown = 32,
@@ -47,8 +47,9 @@ inline constexpr uint32_t kActAutomaticId = 0xFFFFFFFF;  // asks for an id of th
 
 // ---- Adding and deleting
 
-// A withdrawn action of that name is revived in place. `action` may be null. kAlreadyExists when the name has
-// a living action, or the module has the name or the id; kAlreadyShown when the id is another name's.
+// A withdrawn action of that name is revived in place. `action` may be null. Returns kAlreadyExists when the
+// name has a living action, or the module has the name or the id; kAlreadyShown when the id is another
+// name's.
 ZQ_API ResultCode ActAddActionF(_ModuleS* module, uint32_t bank, const char16_t* name, uint32_t category,
                                 uint32_t id, const char16_t* tooltip, const char16_t* status_bar_text,
                                 const char16_t* button_text, const char16_t* help_text, uint32_t state,
@@ -56,10 +57,10 @@ ZQ_API ResultCode ActAddActionF(_ModuleS* module, uint32_t bank, const char16_t*
 // Frees an action that ActAddActionF has made. One from the repository is *withdrawn*: it stays, but is
 // neither enabled nor visible.
 ZQ_API ResultCode ActDelActionF(_ActionS* action);
-// Frees the effective actions; those that wait behind them take their places. Answers kNotFound also after
+// Frees the effective actions; those that wait behind them take their places. Returns kNotFound also after
 // success, kBadParameter for an unknown bank.
 ZQ_API ResultCode ActDelAllActionF(uint32_t bank);
-// ActAddActionF for each action of the source, up to the first failure.
+// Adds a copy of each action of the source, as ActAddActionF does, up to the first failure.
 ZQ_API ResultCode ActModCloneAllActionF(_ModuleS* source, uint32_t source_bank, _ModuleS* target,
                                         uint32_t target_bank);
 ZQ_API uint32_t ActNewMenuIdU();  // the next id for a macro-command
@@ -70,23 +71,23 @@ ZQ_API void ActInitModListV(_ListHeaderS* list);
 ZQ_API bool ActIsHndValidB(const void* action);
 ZQ_API bool ActCmpActionf(const void* a, const void* b);  // whether the name of `a` sorts first
 
-// Among the effective actions.
+// These look among the effective actions.
 ZQ_API _ActionS* ActFindActionH(uint32_t bank, const char16_t* name);
 ZQ_API _ActionS* ActFindActionByIdH(uint32_t bank, uint32_t id);
 ZQ_API _ActionS* ActFindFirstActionH(uint32_t bank);
 ZQ_API _ActionS* ActFindNextActionH(const _ActionS* action);
 ZQ_API uint32_t ActGetNbOfActionU(uint32_t bank);
 
-// Among the module's own, effective or not.
+// These look among the module's own actions, effective or not.
 ZQ_API _ActionS* ActModFindActionH(_ModuleS* module, uint32_t bank, const char16_t* name);
 ZQ_API _ActionS* ActModFindActionByIdH(_ModuleS* module, uint32_t bank, uint32_t id);
 ZQ_API _ActionS* ActModFindFirstActionH(_ModuleS* module, uint32_t bank);
 ZQ_API _ActionS* ActModFindNextActionH(const _ActionS* action);
 ZQ_API uint32_t ActModGetNbOfActionU(_ModuleS* module, uint32_t bank);
 
-// The definition of the same name by the next earlier module.
+// Returns the definition of the same name by the next earlier module.
 ZQ_API _ActionS* ActModFindNextSiblingActionH(const _ActionS* action);
-// The n-th action of bank 0, from 1: of the module, or for null of the effective ones.
+// Returns the n-th action of bank 0, from 1, of the module; without a module, the n-th effective one.
 ZQ_API _ActionS* ItemH(_ModuleS* module, uint32_t n);
 
 // ---- Properties. Texts are those of the effective action of the name, the rest is the action's own.
@@ -96,16 +97,18 @@ ZQ_API const char16_t* ActGetToolTipTextPsz(const _ActionS* action);
 ZQ_API const char16_t* ActGetStatusBarTextPsz(const _ActionS* action);
 ZQ_API const char16_t* ActGetButtonTextPsz(const _ActionS* action);
 ZQ_API const char16_t* ActGetHelpTextPsz(const _ActionS* action);
-// kBadParameter for a bad action, and without memory: the tooltip is then empty.
+// Returns kBadParameter for a bad action, and without memory: the tooltip is then empty.
 ZQ_API ResultCode ActSetToolTipTextF(_ActionS* action, const char16_t* text);
 ZQ_API uint32_t ActGetIdU(const _ActionS* action);
 ZQ_API _ActionCatE ActGetCategoryE(const _ActionS* action);
 ZQ_API _ModuleS* ActGetModuleH(const _ActionS* action);
 
-// Label and value of row 1 to 9 of a property editor; row 0 is a placeholder. kNotFound beyond them.
+// Gives label and value of a row, 1 to 9, in a property editor; row 0 is a placeholder. Returns kNotFound
+// beyond them.
 ZQ_API ResultCode ActGetPropInfoF(_ActionS* action, uint32_t row, char16_t* name, uint32_t name_size,
                                   char16_t* value, uint32_t value_size);
-// As a text: 1 the category, 2 whether it is hidden, 3 disabled, 4 checked.
+// Writes a property as a text. `selector`: 1 the category, 2 whether the action is hidden, 3 disabled, 4
+// checked.
 ZQ_API void ActDecodePropValV(uint32_t selector, void* action, char16_t* value, uint32_t size);
 
 // ---- State: always that of the effective action of the name.
@@ -117,7 +120,7 @@ ZQ_API ResultCode ActHideActionF(_ActionS* action, bool absolute);
 ZQ_API ResultCode ActShowActionF(_ActionS* action, bool absolute);
 ZQ_API ResultCode ActCheckMarkActionF(_ActionS* action);
 ZQ_API ResultCode ActUncheckMarkActionF(_ActionS* action);
-// Of two opposite bits kActHidden, kActDisabled and kActChecked win.
+// Where `state` holds two opposite bits, kActHidden, kActDisabled and kActChecked win.
 ZQ_API ResultCode ActSetStateF(_ActionS* action, uint32_t state, bool absolute);
 ZQ_API ResultCode ActGetStateF(const _ActionS* action, uint32_t* state);  // adds its bits to `state`
 
@@ -129,7 +132,8 @@ ZQ_API bool ActIsAliveB(const _ActionS* action);  // not withdrawn
 // A category of bank 0 is disabled once at most, however often it is asked for.
 ZQ_API void ActCatDisableAllActionV(uint32_t category);
 ZQ_API void ActCatEnableAllActionV(uint32_t category);
-// Counted, for the ids 400 to 449 and 500 to 599. Enabling also brings kActCategoryCommit up to date.
+// These act on the ids 400 to 449 and 500 to 599, and are counted. Enabling also brings kActCategoryCommit up
+// to date.
 ZQ_API void ActDisableAllDbActionV();
 ZQ_API void ActEnableAllDbActionV();
 
@@ -151,11 +155,12 @@ ZQ_API ResultCode ActTriggerEventF(uint32_t id);  // sends the command to the ma
 
 // ---- Loading and rights
 
-// With the SQL command "$READACTION". Null names stand for the module's. kSqlParseError without a cursor.
+// Loads the actions of a module from the repository, with the SQL command "$READACTION". Null names stand for
+// the module's. Returns kSqlParseError without a cursor.
 ZQ_API ResultCode ActModLoadAllActionFromVltF(_ModuleS* module, const char16_t* system, const char16_t* name,
                                               uint32_t language, uint32_t bank);
-// The section of a module's local file, with the actions of bank 0. `scratch` holds 32,768 units. Loading
-// answers kAlreadyShown for a damaged section.
+// These write and read the section of a module's local file that holds the actions of bank 0. `scratch` holds
+// 32,768 units. Loading returns kAlreadyShown for a damaged section.
 ZQ_API ResultCode ActModSaveAllActionToUVltF(_ModuleS* module, _BufFileS* file);
 ZQ_API ResultCode ActModLoadAllActionFromUVltF(_ModuleS* module, _BufFileS* file, char16_t* scratch);
 

@@ -2,7 +2,7 @@
 //
 // Texts are UTF-16. A *size* counts 16-bit units with the terminator, a *length* without it.
 //
-// Memory that grows with the data (rows, lines, texts, files) answers kOutOfMemory when it cannot be had.
+// Memory that grows with the data (rows, lines, texts, files) returns kOutOfMemory when it cannot be had.
 // Small allocations then have a reserve. When that is gone, too, std::bad_alloc may leave a function, but no
 // callback of a C library, and neither PrgProcessActionL nor PrgMsgLoopB.
 #pragma once
@@ -15,7 +15,7 @@
 // An exported class: its members and its type information.
 #define ZQ_CLASS __attribute__((visibility("default")))
 
-// As the length of a text: up to its terminator.
+// Given as the length of a text: the text ends at its terminator.
 inline constexpr uint32_t kToTerminator = 0xFFFFFFFF;
 
 // The longest path, and the size of a buffer for it.
@@ -137,7 +137,7 @@ struct _DatePacketS {
 };
 inline constexpr _DatePacketS kBlankDatePacket = {0x2020, 0x2020, 0x2020, 0x2020, 0x2020, 0x2020};
 
-// Answers and styles of message boxes.
+// What message boxes return, and their styles.
 enum : uint32_t {
   kAnswerOk = 1,
   kAnswerCancel = 2,

@@ -7,10 +7,10 @@
 //   BcdCnvBcdToStrF(price, text, 32);  // "1.65"; masknum.h shows it in the user's locale
 //
 // A handle is a kernel block that belongs to its caller until BcdDeleteBcdF; its bytes are also its stored
-// form. Every function answers kBadHandle for an invalid handle, and kBadParameter for another missing
+// form. Every function returns kBadHandle for an invalid handle, and kBadParameter for another missing
 // argument.
 //
-// A value may be null (absent): an operation with a null operand answers 0 and gives null. A stored value may
+// A value may be null (absent): an operation with a null operand returns 0 and gives null. A stored value may
 // be marked empty (not usable): it is written as an empty text, and operations answer kBadParameter.
 //
 // `truncated` may be null. It is always written: 1 when digits other than 0 were dropped from the result,
@@ -23,61 +23,67 @@ struct Bcd;
 
 // ---- Handles
 
-// Null for precision 0, a scale above the precision, a text that is no number, or without memory. Without a
-// text the value is null. A number that is too large gives a handle with the value 0: BcdCnvStrToBcdF tells.
+// Returns null for precision 0, a scale above the precision, a text that is no number, or without memory.
+// Without a text the value is null. A number that is too large gives a handle with the value 0:
+// BcdCnvStrToBcdF tells.
 ZQ_API Bcd* BcdCreateBcdH(const char16_t* text, uint32_t precision, uint32_t scale);
-// From BcdRawGetBcdSizeU(precision) bytes of packed digits.
+// Makes a decimal from BcdRawGetBcdSizeU(precision) bytes of packed digits.
 ZQ_API Bcd* BcdCreateBcdFromRawH(const uint8_t* digits, uint32_t precision, uint32_t scale);
-// A copy; an empty value becomes null. No handle for a value that takes more than 62 characters with its
-// sign, its point and all its decimals.
+// Makes a copy, in which an empty value becomes null. Returns null for a value that takes more than 62
+// characters with its sign, its point and all its decimals.
 ZQ_API Bcd* BcdCreateBcdFromBcdH(const Bcd* source);
 ZQ_API ResultCode BcdDeleteBcdF(Bcd* decimal);
 ZQ_API bool BcdIsHndValidB(const Bcd* decimal);
 
-// Bytes of a handle's block; 0 for an invalid handle.
+// Returns the size of a handle's block in bytes, or 0 for an invalid handle.
 ZQ_API uint32_t BcdGetBcdSizeU(const Bcd* decimal);
 ZQ_API uint32_t BcdComputeBcdSizeU(uint32_t precision);
 
 // ---- Conversions. They round half away from zero, by the first dropped digit.
 
 // Reads blanks, a sign, digits, "." and decimals. A missing or blank text gives null. A blank before the
-// point ends the number: "12 kg" is 12. kInvalidValue for another character; kBadParameter for more than 4096
-// of them; kOverflow, and the value 0, for too many integer digits, among which leading zeros count.
+// point ends the number: "12 kg" is 12. Returns kInvalidValue for another character; kBadParameter for more
+// than 4096 of them; kOverflow, and the value 0, for too many integer digits, among which leading zeros
+// count.
 ZQ_API ResultCode BcdCnvStrToBcdF(const char16_t* text, Bcd* decimal, uint32_t* truncated = nullptr);
-// Writes "-12.5", "0.05", "3", or ".5" when all digits are decimals; size - 1 blanks for null. kBadParameter
-// for a size below 16; kBufferTooShort unless sign, integer digits, point and all decimals leave two
-// characters of the size.
+// Writes "-12.5", "0.05", "3", or ".5" when all digits are decimals; size - 1 blanks for null. Returns
+// kBadParameter for a size below 16; kBufferTooShort unless sign, integer digits, point and all decimals
+// leave two characters of the size.
 ZQ_API ResultCode BcdCnvBcdToStrF(const Bcd* decimal, char16_t* text, uint32_t size);
-// Gives the destination the source's value at its own precision and scale. kOverflow when it does not fit.
+// Gives the destination the source's value at its own precision and scale. Returns kOverflow when it does not
+// fit.
 ZQ_API ResultCode BcdCnvBcdToBcdF(const Bcd* source, Bcd* destination, uint32_t* truncated = nullptr);
 
-// ---- Arithmetic, in 16 integer digits and 16 decimals: further decimals of an operand are rounded away.
-// The result may be one of the operands. kOverflow when an operand or the result does not fit; after a
+// ---- Arithmetic, in 16 integer digits and 16 decimals: further decimals of an operand are rounded away. The
+// result may be one of the operands. Returns kOverflow when an operand or the result does not fit; after a
 // failure the result's value means nothing.
 
 ZQ_API ResultCode BcdAddBcdF(const Bcd* a, const Bcd* b, Bcd* result, uint32_t* truncated = nullptr);
 ZQ_API ResultCode BcdSubBcdF(const Bcd* a, const Bcd* b, Bcd* result, uint32_t* truncated = nullptr);
 // The 16th decimal of a product or quotient goes up when the first dropped digit that is not 0 is above 5.
 ZQ_API ResultCode BcdMulBcdF(const Bcd* a, const Bcd* b, Bcd* result, uint32_t* truncated = nullptr);
-// Multiplies by the reciprocal: where that does not end, `truncated` is set even for 6 / 3. kDivisionByZero
-// for a divisor of 0. A quotient of 16 integer digits may give kOverflow.
+// Multiplies by the reciprocal: where that does not end, `truncated` is set even for 6 / 3. Returns
+// kDivisionByZero for a divisor of 0. A quotient of 16 integer digits may give kOverflow.
 ZQ_API ResultCode BcdDivBcdF(const Bcd* a, const Bcd* b, Bcd* result, uint32_t* truncated = nullptr);
-// a = quotient * b + remainder with a whole quotient; for a positive b, 0 <= remainder < b. kDivisionByZero
-// for a divisor of 0, but kOverflow for 0 / 0.
+// a = quotient * b + remainder with a whole quotient; for a positive b, 0 <= remainder < b. Returns
+// kDivisionByZero for a divisor of 0, but kOverflow for 0 / 0.
 ZQ_API ResultCode BcdDivModBcdF(const Bcd* a, const Bcd* b, Bcd* quotient, Bcd* remainder,
                                 uint32_t* truncated = nullptr);
 
-// Make the value negative (not: invert its sign), and positive. Null, empty and 0 stay as they are.
+// The first makes the value negative, whatever its sign was; the second makes it positive. Null, empty and 0
+// stay as they are.
 ZQ_API ResultCode BcdNegValF(Bcd* decimal);
 ZQ_API ResultCode BcdAbsValF(Bcd* decimal);
 
 inline constexpr int32_t kBcdUnordered = 255;
 
-// Out: -1, 0 or 1 as a is below, equal to or above b; kBcdUnordered, with the result 0, when one is null.
+// Sets `order` to -1, 0 or 1 as a is below, equal to or above b, or to kBcdUnordered when one of them is
+// null.
 ZQ_API ResultCode BcdCmpBcdF(const Bcd* a, const Bcd* b, int32_t* order);
 
 // ---- Packed digits without a handle: a nibble of flags (8 negative, 4 null, 2 empty), then a nibble for
-// each digit, the most significant first. kBadParameter for precision 0 or a scale above the precision.
+// each digit, the most significant first. Returns kBadParameter for precision 0 or a scale above the
+// precision.
 
 ZQ_API uint32_t BcdRawGetBcdSizeU(uint32_t precision);  // in bytes
 ZQ_API ResultCode BcdRawCnvStrToBcdF(const char16_t* text, uint8_t* digits, uint32_t precision,

@@ -7,7 +7,7 @@
 //   ... edit fields and lines ...
 //   if (CardInstIsModifiedB(order)) CardInstUpdateCardToDbF(order, true);
 //
-// A bad handle answers kBadHandle, null or false. Reading and writing answer kSqlCommandNotFound while the
+// A bad handle returns kBadHandle, null or false. Reading and writing answer kSqlCommandNotFound while the
 // definition's statements are not built, and pass the codes of the group instances on (ginstdb.h). With
 // `show_errors` the user is told of a failure. The transaction is the caller's.
 #pragma once
@@ -20,7 +20,8 @@ struct _GrpInstS;
 
 // ---- Making and deleting
 
-// The caller deletes it. Null for a card without root, or whose root is unbound, and without memory.
+// Makes an instance, which the caller deletes. Returns null for a card without root, or whose root is
+// unbound, and without memory.
 ZQ_API _CardInstS* CardInstCreateH(_CardDefS* definition);
 ZQ_API ResultCode CardInstDelCardInstF(_CardInstS* card);  // with all its group instances
 ZQ_API bool CardInstIsHndValidB(const void* card);
@@ -30,10 +31,10 @@ ZQ_API bool CardInstIsHndValidB(const void* card);
 ZQ_API _CardDefS* CardInstGetCardDefH(_CardInstS* card);
 ZQ_API _GrpInstS* CardInstGetRootGInstH(_CardInstS* card);
 ZQ_API _CardInstS* CardInstGetNextCardInstH(_CardInstS* card);  // of the same definition
-// Whether reading the card leaves its delayed card groups out. On at first.
+// Returns whether reading the card leaves its delayed card groups out. On at first.
 ZQ_API bool CardInstIsDelayReadingActiveB(_CardInstS* card);
 ZQ_API ResultCode CardInstSetDelayReadingModeF(_CardInstS* card, bool on);
-// Whether a save resets the line states, and a deletion empties the card. On at first.
+// Returns whether a save resets the line states, and a deletion empties the card. On at first.
 ZQ_API bool CardInstIsAutoResetB(_CardInstS* card);
 ZQ_API ResultCode CardInstSetAutoResetF(_CardInstS* card, bool on);
 
@@ -48,17 +49,18 @@ ZQ_API ResultCode CardInstEmptyCardF(_CardInstS* card, bool display);
 
 // ---- Reading
 
-// With the root's SELECT as it stands. kBadParameter for appending to a record.
+// Reads the card with the root's SELECT as it stands. Returns kBadParameter for appending to a record.
 ZQ_API ResultCode CardInstReadCardFromDbF(_CardInstS* card, bool append, bool show_errors);
-// The root with that key, whose values are given in key order: as the fields hold them (`raw`), else in
-// program form. kBadParameter for another number of values, kNotFound when a record has no row.
+// Reads the card whose root has that key. Its values are given in key order: as the fields hold them (`raw`),
+// else in program form. Returns kBadParameter for another number of values, kNotFound when a record has no
+// row.
 ZQ_API ResultCode CardInstReadCardFromDbUsingPKF(_CardInstS* card, const char16_t* const* key, uint32_t count,
                                                  bool raw, bool show_errors);
-// Further rows of an open cursor become lines of the root. With `all` it goes on to the end, between the two
-// events of a read. kBadParameter for a cursor whose connection cannot fetch.
+// Fetches further rows of an open cursor, which become lines of the root. With `all` it goes on to the end,
+// between the two events of a read. Returns kBadParameter for a cursor whose connection cannot fetch.
 ZQ_API ResultCode CardInstFetchLinesFromDbF(_CardInstS* card, _FVSqlS* cursor, bool all, bool append);
 
-// The event before a delayed read, and its object. Any answer but 0 leaves the parts unread.
+// This event comes before a delayed read, with this record. Any answer but 0 leaves the parts unread.
 inline constexpr uint32_t kEventBeforeDelayedRead = 1239;
 struct _DelayReadInfoS {
   _GrpInstS* instance;
@@ -78,27 +80,28 @@ ZQ_API ResultCode CardInstReadDelayCardForAllLinesF(_CardInstS* card);
 // shown. Whoever saves a card of his own selects each line and calls GinstValidActiveLineF, and asks
 // ProtIsAssignValTrueB(nullptr, u"$SYSTEM", u"$UPD_CARD"), or for "$INS_CARD" or "$DEL_CARD".
 
-// As new rows, with the delayed parts, or kNotFound when their masters are gone. kBadParameter for a list. A
-// record below another one gets no row while it lacks a required answer and nobody has put anything into it,
-// unless a handler of kEventBeforeRowInsert gives the answer.
+// Writes the card as new rows, with the delayed parts. Returns kNotFound when their masters are gone,
+// kBadParameter for a list. A record below another one gets no row while it lacks a required answer and
+// nobody has put anything into it, unless a handler of kEventBeforeRowInsert gives the answer.
 ZQ_API ResultCode CardInstInsertCardToDbF(_CardInstS* card, bool show_errors);
 ZQ_API ResultCode CardInstUpdateCardToDbF(_CardInstS* card, bool show_errors);
 ZQ_API ResultCode CardInstUpdateCardLineToDbF(_CardInstS* card, bool show_errors);  // the root's current line
-// kBadParameter when the root is a list. A refusal, by an event or by a foreign key, comes in `answer` (or
-// null) only: the card stays as it is, and the caller rolls back.
+// Deletes the card's rows. Returns kBadParameter when the root is a list. A refusal, by an event or by a
+// foreign key, comes in `answer` (or null) only: the card stays as it is, and the caller rolls back.
 ZQ_API ResultCode CardInstDeleteCardFromDbF(_CardInstS* card, uint32_t* answer, bool show_errors);
 
 // ---- Finding. Delayed children are read on the way.
 
-// The line of `card_group` whose key is given, behind the keys of all its masters from the root down. Without
-// `line` the lines that are found become current, without `instance` their instances active. kNotFound;
-// kBadParameter for another number of values.
+// Finds a line of `card_group` by its key, which follows the keys of all its masters from the root down.
+// Without `line` the lines that are found become current, without `instance` their instances active. Returns
+// kNotFound without such a line, and kBadParameter for another number of values.
 ZQ_API ResultCode CardInstFindItemUsingPKF(_CardInstS* card, _CardGrpS* card_group, uint32_t count,
                                            const char16_t* const* key, bool screen_form, bool display,
                                            bool undeleted_only, _GrpInstS** instance, uint32_t* line);
-// The instance of that card group below the current lines of its masters, or null.
+// Returns the instance of that card group below the current lines of its masters, or null.
 ZQ_API _GrpInstS* CardInstGetCurrentGInstH(_CardInstS* card, _CardGrpS* card_group);
-// The child of a line (0: the current one) for the card group with that id, or null. It stays the line's.
+// Returns the child of a line (0: the current one) for the card group with that id, or null. It stays the
+// line's.
 ZQ_API _GrpInstS* GinstGetChildGInstH(_GrpInstS* instance, uint32_t id, uint32_t line, bool read_if_missing,
                                       bool select);
 

@@ -13,9 +13,9 @@
 //   qualify      columns are written as TABLE.COLUMN; a SELECT with joins always has that
 //   own_key      the WHERE clause of a SELECT names the group's own key, too
 //
-// Texts are kernel blocks, which the caller frees with MemFreeF; null after a failure. kNotFound for an
-// unknown group, kBadParameter for one without a table, kNameNotFound when the spicing names a table, column
-// or field that does not exist (the program's error list says which). A StringBuilderException passes
+// Texts are kernel blocks, which the caller frees with MemFreeF; null after a failure. Returns kNotFound for
+// an unknown group, kBadParameter for one without a table, kNameNotFound when the spicing names a table,
+// column or field that does not exist (the program's error list says which). A StringBuilderException passes
 // through.
 #pragma once
 
@@ -23,14 +23,14 @@
 
 struct _CardGrpS;
 
-// Builds the statements that have a place to go, in this order, up to the first failure. With `selective` the
-// UPDATE sets only the fields that are changed now; one that has nothing to set is an empty text. Without any
-// key column the UPDATE answers kBadParameter, the DELETE kNotFound.
+// Builds those statements whose argument is not null, in this order, up to the first failure. With
+// `selective` the UPDATE sets only the fields that are changed now; one that has nothing to set is an empty
+// text. Without any key column the UPDATE returns kBadParameter, the DELETE kNotFound.
 ZQ_API ResultCode CardBuildSqlCmdOfGrpF(_CardGrpS* card_group, const char16_t* group,
                                         const char16_t* ancestors, bool qualify, bool own_key, bool selective,
                                         char16_t** select, char16_t** insert, char16_t** update,
                                         char16_t** remove);
-// One clause of the SELECT, with a blank before it; empty when there is none.
+// These build one clause of the SELECT, with a blank before it; the text is empty when there is none.
 ZQ_API ResultCode CardBuildWhereClauseF(_CardGrpS* card_group, const char16_t* group,
                                         const char16_t* ancestors, bool qualify, bool own_key,
                                         bool with_spicing, char16_t** clause);

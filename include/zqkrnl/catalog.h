@@ -9,7 +9,7 @@
 //   C     CAT30000    648 bytes  ANSI    a byte chain and the secret ScramblerTable
 //
 // Entries are written in kind U only (kNotSupported for the others), which is what older kinds are converted
-// to. Without the secret that it needs an operation answers kBadParameter, and the user is told which setting
+// to. Without the secret that it needs an operation returns kBadParameter, and the user is told which setting
 // is missing.
 //
 // A null path is the catalog of the settings (kEnvCatalogPath). Opening for writing makes a missing catalog
@@ -88,7 +88,7 @@ inline constexpr _DbmsKindS kDbmsKinds[] = {
     {u"DB2", u"ZQDB2C"},
 };
 static_assert(sizeof kDbmsKinds / sizeof *kDbmsKinds == 23);
-// Those that can be opened. Their parameters: db.h.
+// Only these can be opened. db.h has their parameters.
 enum : uint32_t { kDbmsOdbc = 6, kDbmsSqlite = 21 };
 
 // The start of the file. The caller keeps a copy, which the operations that take it keep current.
@@ -100,53 +100,58 @@ static_assert(sizeof(_CatHeaderS) == 12);
 
 // ---- Opening. A file of no known kind goes to CnvCatConvertFileF first.
 
-// Kind U only. A file descriptor, or -1.
+// Opens a catalog of kind U. Returns a file descriptor, or -1.
 ZQ_API int32_t EnvOpenCatI(const char16_t* path, _CatHeaderS* header, bool read_only);
 
 enum : uint32_t { kCatalogRead = 1, kCatalogConvert = 2 };
-// kCatalogRead takes kinds U and C as they are. kCatalogConvert opens for writing and makes kind U of C and
-// D. Any other mode opens for writing and makes kind D of C. kNotFound when it cannot be opened; kBadRecord
-// when it is of kind D. A conversion happens as a whole or not at all: kNotSupported when the user has been
-// shown the connections that it refuses, kEndOfFile when reading or writing failed. A failure leaves the
-// descriptor -1.
+// Opens a catalog. kCatalogRead takes kinds U and C as they are. kCatalogConvert opens for writing and makes
+// kind U of C and D. Any other mode opens for writing and makes kind D of C. Returns kNotFound when it cannot
+// be opened; kBadRecord when it is of kind D. A conversion happens as a whole or not at all: kNotSupported
+// when the user has been shown the connections that it refuses, kEndOfFile when reading or writing failed. A
+// failure leaves the descriptor -1.
 ZQ_API ResultCode EnvOpenCatExF(const char16_t* path, _CatHeaderS* header, uint32_t mode,
                                 int32_t* descriptor);
 ZQ_API void EnvCloseCatalogV(int32_t descriptor);
-// Kind U is 1, 1; D is 0, 1; C is 0, 0. kNotFound without a header.
+// Tells the kind: 1, 1 is kind U; 0, 1 is D; 0, 0 is C. Returns kNotFound without a header.
 ZQ_API ResultCode EnvGetCatalogInfoF(int32_t descriptor, uint32_t* unicode, uint32_t* aes);
 
-// These convert nothing. They answer kBadMode and kAlreadyExists for a catalog of kind U, else kNotFound.
+// These convert nothing. They return kBadMode and kAlreadyExists for a catalog of kind U, else kNotFound.
 ZQ_API ResultCode EnvCnvCatToUnicodeF(const char16_t* path);
 ZQ_API ResultCode EnvCnvCatToAESF(const char16_t* path);
 
-// ---- Entries. Index 0 is the first. kBadRecord when a record cannot be decoded; kEndOfFile when reading or
-// writing failed. A change is made in a new file that replaces the old one: a crash leaves one of them whole.
+// ---- Entries. Index 0 is the first. Returns kBadRecord when a record cannot be decoded; kEndOfFile when
+// reading or writing failed. A change is made in a new file that replaces the old one: a crash leaves one of
+// them whole.
 
 ZQ_API ResultCode EnvReadCatEntryF(int32_t descriptor, const _CatHeaderS* header, _CatEntryS* entry,
                                    uint32_t index);
-// Without regard to case and trailing blanks; `entry` and `index` may be null. kNotFound when there is none
-// before the end or a damaged record.
+// Finds an entry by its name, without regard to case and trailing blanks; `entry` and `index` may be null.
+// Returns kNotFound when there is none before the end or a damaged record.
 ZQ_API ResultCode EnvLocateCatEntryF(int32_t descriptor, const char16_t* name, const _CatHeaderS* header,
                                      _CatEntryS* entry, uint32_t* index);
-// The entries up to the first failure, without passwords and parameters, in a block that the caller frees.
-// Null when there are none.
+// Gives the entries up to the first failure, without passwords and parameters, in a block that the caller
+// frees. Returns null when there are none.
 ZQ_API ResultCode EnvReadAllCatInfoF(int32_t descriptor, _CatEntryS** entries, uint32_t* count);
 ZQ_API ResultCode EnvUpdateCatEntryF(int32_t descriptor, const _CatHeaderS* header, const _CatEntryS* entry,
                                      uint32_t index);
 ZQ_API ResultCode EnvAppendCatEntryF(int32_t descriptor, _CatHeaderS* header, const _CatEntryS* entry);
-// The records between the two places move by one. kBadParameter for a place behind the last.
+// Moves an entry to another place. The records between the two places move by one. Returns kBadParameter for
+// a place behind the last.
 ZQ_API ResultCode EnvMoveCatEntryF(int32_t descriptor, uint32_t from, uint32_t to);
 ZQ_API ResultCode EnvRemoveAllCatEntryF(int32_t descriptor, _CatHeaderS* header);
-// kNotFound when there is none of that name; kBadParameter for one of more than 16 characters.
+// Deletes an entry. Returns kNotFound when there is none of that name; kBadParameter for one of more than 16
+// characters.
 ZQ_API ResultCode EnvDeleteCatEntryIntF(int32_t descriptor, const char16_t* name);
-// A blank path is like null. kNotOpened when the catalog cannot be opened.
+// Does the same in the catalog at that path. A blank path is like null. Returns kNotOpened when the catalog
+// cannot be opened.
 ZQ_API ResultCode EnvDeleteCatEntryF(const char16_t* path, const char16_t* name);
 
 // ---- Records as they are stored
 
-// Answers the size of a record, for a null buffer too. 0 when there is none.
+// Copies a record as it is stored. Returns its size, also for a null buffer. Returns 0 when there is none.
 ZQ_API uint32_t EnvReadRawCatEntryU(int32_t descriptor, uint32_t index, void* record);
-// The index behind the last appends. kBadParameter for one beyond that, or a size that is not the catalog's.
+// Replaces a record; the index after the last one appends. Returns kBadParameter for one beyond that, or a
+// size that is not the catalog's.
 ZQ_API ResultCode EnvSaveRawCatEntryF(int32_t descriptor, uint32_t index, const void* record, uint32_t size);
 
 // ---- Catalogs of the generation before: "CAT20000" | u16 number of records | the records, scrambled like
@@ -176,25 +181,27 @@ static_assert(offsetof(_OldCatEntryS, sentinel) == 420);
 static_assert(sizeof(_OldCatEntryS) == 424);
 
 // Asks the user, makes a catalog of kind U of the file, as a whole or not at all, and keeps the old one with
-// the extension ".V21". kUserCanceled when the user has declined, kAlreadyShown when the user has been told
-// of a failure.
+// the extension ".V21". Returns kUserCanceled when the user has declined, kAlreadyShown when the user has
+// been told of a failure.
 ZQ_API ResultCode CnvCatConvertFileF(const char16_t* path);
 
-// Its steps.
+// The functions below are the steps of CnvCatConvertFileF.
 ZQ_API ResultCode CnvCatAskConvertF(const char16_t* path);  // 0 or kUserCanceled
 ZQ_API void CnvCatDispResultV(const char16_t* path, ResultCode result);
-// Room for kPathSize characters. Empty when the catalog's full path has more than 140.
+// Writes the path of the new file, for which `work_path` has room for kPathSize characters. It is empty when
+// the catalog's full path has more than 140.
 ZQ_API void CnvCatBuildWorkFileNameV(const char16_t* path, char16_t* work_path);
-// kEndOfFile when the file ends before the record does, kInputOutputError when it cannot be read, kBadRecord
-// when the record is damaged.
+// Reads a record of the old file. Returns kEndOfFile when the file ends before the record does,
+// kInputOutputError when it cannot be read, kBadRecord when the record is damaged.
 ZQ_API ResultCode CnvCatReadOldRecordF(int32_t descriptor, uint32_t index, _OldCatEntryS* record);
-// The parameters keep their old form.
+// Makes an entry of an old record. The parameters keep their old form.
 ZQ_API void CnvCatCnvRecordV(const _OldCatEntryS* record, _CatEntryS* entry);
-// Room for 9 characters. Empty for an id that is not known.
+// Gives a driver's present id, for which `id` has room for 9 characters. It is empty for an id that is not
+// known.
 ZQ_API void CnvCatMapDriverIdV(const char16_t* old_id, char16_t* id);
-// Into an empty file, as far as the old one goes. kNotSupported when the user has been shown the connections
-// that it refuses.
+// Copies all records into an empty file, as far as the old one goes. Returns kNotSupported when the user has
+// been shown the connections that it refuses.
 ZQ_API ResultCode CnvCatCopyAllRecordsF(int32_t old_descriptor, int32_t work_descriptor, uint32_t count);
-// Makes the backup and puts the work file in the catalog's place. kInputOutputError when it has shown why it
-// cannot.
+// Makes the backup and puts the work file in the catalog's place. Returns kInputOutputError when it has shown
+// why it cannot.
 ZQ_API ResultCode CnvCatSwapFilesF(const char16_t* path, const char16_t* work_path);

@@ -16,8 +16,8 @@
 
 inline constexpr ResultCode kCdnRejected = 1;
 
-// 0 when the value is accepted, kCdnRejected when not. Positions up to `value_length` may be asked for;
-// behind the end of the text they hold blanks.
+// Checks a value. Returns 0 when it is accepted, kCdnRejected when not. The formula may use positions up to
+// `value_length`; those after the end of the text hold blanks.
 //
 // A faulty formula says nothing about the value. `error_index` (may be null; else 0) then points into it:
 //

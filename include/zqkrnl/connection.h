@@ -13,7 +13,7 @@
 // of the member or item that was refused, else -1.
 //
 // A connection of the type EntryPassword is read or changed with its password only, in any case of letters:
-// any other one answers kInvalidPassword after 100 ms.
+// any other one returns kInvalidPassword after 100 ms.
 //
 // Other answers: kBadParameter for a bad argument or a missing secret, kNotFound for no such connection or
 // member, kAlreadyExists when the name is taken, kNotSupported for a kind that cannot be written, kEndOfFile
@@ -103,28 +103,28 @@ ZQ_API ResultCode EnvUpdateRawConnectionUsingParamStrF(bool unicode, bool aes, v
                                                        uint32_t record_size, const char16_t* password,
                                                        const char16_t* parameters, int32_t* failed);
 
-// A connection that is logged on, for the caller to close, or null. Without a password the user is asked for
-// one where the entry has its own.
+// Returns a connection that is logged on, which the caller closes, or null. Without a password the user is
+// asked for one where the entry has its own.
 ZQ_API _DbConnectS* EnvConnectToRawConnectionF(bool unicode, bool aes, const void* record,
                                                uint32_t record_size, const char16_t* password);
 
 // ---- Asking the user
 
 enum : ResultCode { kPasswordMistyped = 1, kPasswordCanceled = 2 };
-// Where the entry has a password of its own and this one (which may be null) is not it, the user has three
-// tries. 0, one of the two above, or kAlreadyShown when there is no dialog.
+// Checks a password, which may be null. Where the entry has one of its own and this is not it, the user has
+// three tries. Returns 0, one of the two above, or kAlreadyShown when there is no dialog.
 ZQ_API ResultCode EnvCheckConnectionPwdF(WindowHandle owner, const _CatEntryS* entry,
                                          const char16_t* password);
 
 // Finds the entry of a name, in memory first, or lets the user choose in the catalog when the name is null or
 // empty; then checks the password as above. A mask other than 0 takes the entries whose whole type lies
-// within it: 2 pure repository connections only. kUserCanceled when the choice was cancelled; kAlreadyShown
-// when the user has been told that there is no such entry (`silent`: kNotFound, and nobody is told), or that
-// of the name is of another type. Any answer but 0 leaves the entry empty.
+// within it: 2 pure repository connections only. Returns kUserCanceled when the choice was cancelled;
+// kAlreadyShown when the user has been told that there is no such entry (`silent`: kNotFound, and nobody is
+// told), or that of the name is of another type. Any answer but 0 leaves the entry empty.
 ZQ_API ResultCode EnvAskConCatInfoF(WindowHandle owner, uint32_t language, const char16_t* path,
                                     const char16_t* name, _CatEntryS* entry, const char16_t* password,
                                     uint32_t type_mask, bool silent);
-// The same with the catalog of the settings.
+// Does the same with the catalog of the settings.
 ZQ_API ResultCode EnvAskConnectInfoF(WindowHandle owner, uint32_t language, const char16_t* name,
                                      _CatEntryS* entry, const char16_t* password, uint32_t type_mask);
 

@@ -3,7 +3,7 @@
 //
 // A definition belongs to its module and lives until it, its group, its field or its action is deleted. Names
 // hold 30 characters and are found without regard to case. Texts that come back stay the definition's. A bad
-// handle answers kBadHandle, null, 0 or false.
+// handle returns kBadHandle, null, 0 or false.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"
@@ -65,7 +65,8 @@ enum _CtlFontStyleE : uint32_t {
   kCtlFontWeight = 0xFFFF0000,
 };
 
-// From and to the desktop's font description of 92 bytes. `rescale`: it grows as the forms do.
+// These convert to and from the desktop's font description of 92 bytes. With `rescale` the font grows as the
+// forms do.
 ZQ_API void CtlCnvQrvlFontToLogFontV(const QrvlFont* font, void* logical_font, bool rescale);
 ZQ_API void CtlCnvLogFontToQrvlFontV(const void* logical_font, QrvlFont* font);
 
@@ -77,12 +78,12 @@ enum : uint32_t { kCtlTextColorSet = 1, kCtlBackgroundColorSet = 2 };
 
 // ---- Making and deleting
 //
-// `field`, `font` and `colors` may be null. `replaces_field` other than 0: the control shows the field in the
-// place of a virtual screen. The user handles are only kept. The bitmaps of an owner-drawn button become the
+// `field`, `font` and `colors` may be null. With `replaces_field` the control shows the field in the place of
+// a virtual screen. The user handles are only kept. The bitmaps of an owner-drawn button become the
 // definition's. Place and size are in dialog units. A text that begins with ":", "@" or "#" names a field, a
 // global text or an action, and stands for its prompt, text or button text; "!" on a button names a blob.
 
-// Without instances. Null without memory, and for a bad module or group.
+// Makes a definition without instances. Returns null without memory, and for a bad module or group.
 ZQ_API _CtlS* CtlCreateCtlDefH(_ModuleS* module, KXGrp* group, _FldS* field, const char16_t* name,
                                uint32_t type, uint32_t id, uint32_t unique_index, uint32_t tab_index,
                                uint32_t replaces_field, const char16_t* class_name, const char16_t* text,
@@ -107,13 +108,13 @@ ZQ_API _CtlS* CtlAttachCtlToFldExH(_ModuleS* module, const char16_t* group, _Fld
                                    const _CtlColorsS* colors, int32_t x, int32_t y, int32_t width,
                                    int32_t height);
 
-// With their instances on all forms.
+// These delete controls with their instances on all forms.
 ZQ_API ResultCode CtlDelCtlF(_CtlS* control);
 ZQ_API ResultCode CtlDelAllCtlOfFldF(_FldS* field);
 ZQ_API void CtlForgetGrpV(KXGrp* group);  // for a group that is being deleted: its controls go with it
 
-// kBadParameter unless it is 1 to 30 letters, digits and "_" and begins with no digit; kAlreadyExists when a
-// field or a control of the group has it.
+// Checks a name. Returns kBadParameter unless it has 1 to 30 letters, digits and "_" and begins with no
+// digit; kAlreadyExists when a field or a control of the group has that name.
 ZQ_API ResultCode CtlValidCtlNameF(KXGrp* group, const char16_t* name);
 
 // ---- Reading and changing. The pointers of a filled record point into the definition.
@@ -156,7 +157,8 @@ ZQ_API ResultCode CtlGetCtlInfoF(_CtlS* control, _CtlInfoS* info);
 ZQ_API ResultCode CtlExChgCtlF(_CtlS* control, uint32_t mask, _CtlExInfoS* info);
 // Changes neither tab index nor name, and fills nothing in.
 ZQ_API ResultCode CtlChgCtlF(_CtlS* control, uint32_t mask, const _CtlInfoS* info);
-// kBadParameter for one that replaces its field: that shows and hides with the field.
+// Shows or hides a control. Returns kBadParameter for one that replaces its field: that shows and hides with
+// the field.
 ZQ_API ResultCode CtlShowCtlF(_CtlS* control, bool show);
 
 ZQ_API _CtlS* CtlValidHndH(void* control);
@@ -167,7 +169,8 @@ ZQ_API KXGrp* CtlGetGrpH(_CtlS* control);
 ZQ_API _FldS* CtlGetFldH(_CtlS* control);
 ZQ_API uint32_t CtlGetCtlStyleU(_CtlS* control);  // with the bits that its field gives it now
 
-// Label and value of row 1 to 3 of a property editor; row 0 is a placeholder. kNotFound beyond them.
+// Gives label and value of a row, 1 to 3, in a property editor; row 0 is a placeholder. Returns kNotFound
+// beyond them.
 ZQ_API ResultCode CtlGetOcxPropInfoF(_CtlS* control, uint32_t row, char16_t* name, uint32_t name_size,
                                      char16_t* value, uint32_t value_size);
 
@@ -175,7 +178,7 @@ ZQ_API ResultCode CtlGetOcxPropInfoF(_CtlS* control, uint32_t row, char16_t* nam
 ZQ_API const void* CtlGetUserDefTypeH(_CtlS* control);
 ZQ_API void CtlAttachAllCtlToUDTV();
 
-// Where controls look for actions, blobs and atoms: 0 or 1.
+// The bank, 0 or 1, in which controls look for actions, blobs and atoms.
 ZQ_API void CtlSetActiveBankV(uint32_t bank);
 ZQ_API uint32_t CtlGetActiveBankU();
 
@@ -193,31 +196,33 @@ ZQ_API _CtlS* CtlFindFldCtlUsingNameH(_FldS* field, const char16_t* name);
 ZQ_API _CtlS* CtlGetFldCtlByPosH(_FldS* field, uint32_t n);  // from 1; 0 is the first, too
 ZQ_API uint32_t CtlGetFldCtlCountU(_FldS* field);
 
-// A group's, in the order of their tab indexes; null gives the first.
+// These walk through the controls of a group in the order of their tab indexes; null gives the first.
 ZQ_API _CtlS* CtlGetNextCtlGrpH(KXGrp* group, _CtlS* control);
 ZQ_API uint32_t CtlGetCtlGrpCountU(const char16_t* group);
-// A group's, in the order in which forms make them: radio buttons and check boxes by their unique index, then
-// the others that take input, then those that only show something; both by area, then by id.
+// These walk through the controls of a group in the order in which forms make them: radio buttons and check
+// boxes by their unique index, then the others that take input, then those that only show something; both by
+// area, then by id.
 ZQ_API _CtlS* CtlGrpGetFirstCtlH(KXGrp* group);
 ZQ_API _CtlS* CtlGrpGetNextCtlH(_CtlS* control);
 ZQ_API bool CtlCmpCtlSizef(const void* first, const void* second);  // whether the first comes earlier in it
-// A module's, in the order of their making.
+// These walk through the controls of a module in the order of their making.
 ZQ_API _CtlS* CtlModGetFirstCtlH(_ModuleS* module);
 ZQ_API _CtlS* CtlModGetNextCtlH(_CtlS* control);
 
 // ---- Passing a change of a field on to its controls on all forms
 
-// This one and those behind it in the chain, up to the first failure.
+// Brings this control and those after it in the chain up to date, up to the first failure.
 ZQ_API ResultCode CtlRefreshFldCtlF(_CtlS* control);
 ZQ_API ResultCode CtlSetFldCtlSelStateF(_FldS* field, _CtlS* control, bool selectable);
 ZQ_API ResultCode CtlChgCtlMaskF(_CtlS* control, const char16_t* mask);         // of a masked or date edit
 ZQ_API ResultCode CtlResetDateFormatF(_CtlS* control, const char16_t* format);  // of a date edit
-// Of this one and those behind it in the chain, list boxes and combo boxes get the rows, radio buttons and
-// check boxes their labels. kBadParameter when there is none of these. `selected` may be null.
+// Gives a choice list to this control and to those after it in the chain: list boxes and combo boxes get its
+// rows, radio buttons and check boxes their labels. Returns kBadParameter when there is none of these.
+// `selected` may be null.
 ZQ_API ResultCode CtlSetCtlChoiceListF(_CtlS* control, bool fixed_font, const char16_t* list,
                                        const char16_t* selected);
 
-// The trigger by which a button follows its action (act.h).
+// This is the trigger by which a button follows its action (act.h).
 struct _ActionS;
 ZQ_API void CtlProcessActionNotifV(uint32_t event, _ActionS* action, void* control);
 ZQ_API void CtlRefreshButtonStateV(_CtlS* button);
@@ -225,14 +230,16 @@ ZQ_API void CtlRefreshButtonStateV(_CtlS* button);
 // ---- For the loader of modules. Definitions that a failed load has made stay.
 
 ZQ_API void CtlInitModCtlListV(_ListHeaderS* list);
-// kSqlParseError without a cursor, kOutOfMemory without memory, or the database's failure.
+// Returns kSqlParseError without a cursor, kOutOfMemory without memory, or the database's failure.
 ZQ_API ResultCode CtlReadAllCtlOfModFromDbF(_ModuleS* module, uint32_t language);
-// kNotFound for a section that ends early, kAlreadyShown for a damaged one, kOutOfMemory without memory.
+// Returns kNotFound for a section that ends early, kAlreadyShown for a damaged one, kOutOfMemory without
+// memory.
 ZQ_API ResultCode CtlReadAllCtlFromFileF(_ModuleS* module, _BufFileS* file);
 ZQ_API ResultCode CtlWriteAllCtlToFileF(_ModuleS* module, _BufFileS* file);  // texts up to 240 characters
 
-// False refuses to take a component (by its class id of 16 bytes) out of a module whose controls use it. Only
-// asks when `inserts` is 0 and `checks` is not. With a null system the three names are the module's.
+// Returns false to refuse that a component (named by its class id of 16 bytes) is taken out of a module whose
+// controls use it. It looks only when `inserts` is 0 and `checks` is not. With a null system the three names
+// are the module's.
 ZQ_API bool CtlModOnInsertComponentB(uint32_t inserts, const void* class_id, uint32_t checks,
                                      _ModuleS* module, const char16_t* system, const char16_t* section,
                                      const char16_t* name);

@@ -31,10 +31,10 @@ enum _FmtMessageE : uint32_t {
   kFmtGetValueLength = 2027,  // of the whole internal form
   kFmtGetCaret = 2028,
 
-  // The date edit only: completes the text as when the focus goes.
+  // For the date edit only: completes the text as when the focus goes.
   kFmtCompleteZone = 2033,
 
-  // The date edit only. Setting makes a new mask.
+  // These are for the date edit only. Setting one makes a new mask.
   kFmtSetDateSeparator = 2034,  // wparam: the character
   kFmtGetDateSeparator = 2035,
   kFmtSetTimeSeparator = 2036,
@@ -56,7 +56,7 @@ enum _FmtMessageE : uint32_t {
 inline constexpr uint32_t kFmtDateLength = 14, kFmtMostTimeText = 8;
 inline constexpr uint32_t kFmtZoneCorrected = 0x1000;  // a notification; no EN_CHANGE comes with it
 
-// Bits of the window style, read at creation.
+// These bits of the window style are read when the window is made.
 enum _FmtDateStyleE : uint32_t {
   kFmtShortYear = 0x8,  // stands for 1980 to 2079, unless its digits are still those of the value last set
   kFmtMonthFirst = 0x10,
@@ -79,6 +79,6 @@ ZQ_API int64_t CtlFmtWndProcL(WindowHandle window, uint32_t message, uint64_t wp
 ZQ_API int64_t CtlDateWndProcL(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam);
 ZQ_API void CtlRegisterFmtDateClassV(ModuleHandle module);  // a step of CtlRegisterFmtCtlClassV (tasks.h)
 
-// A new menu in the current language, for the caller to destroy. Its one sub-menu is the context menu of
-// edits, with the commands WM_CUT, WM_COPY, WM_PASTE, WM_CLEAR and EM_SETSEL (select all).
+// Returns a new menu in the current language, which the caller destroys. Its one sub-menu is the context menu
+// of edits, with the commands WM_CUT, WM_COPY, WM_PASTE, WM_CLEAR and EM_SETSEL (select all).
 ZQ_API void* CtlGetPopupContextMenuH();

@@ -3,7 +3,7 @@
 // to its instances. What the user types or picks stands in the field's value at once.
 //
 // Sets belong to their forms, instances to their sets. Whatever sends a message or raises an event may end
-// either. A bad handle answers kBadHandle, null, 0 or false. Arguments without a name are for hosted
+// either. A bad handle returns kBadHandle, null, 0 or false. Arguments without a name are for hosted
 // controls, and mean nothing to a notice.
 #pragma once
 
@@ -14,8 +14,8 @@ struct _RectS;
 
 // ---- Sets
 
-// The new set is the active one. kOutOfMemory without memory, kUnknownError when one of its controls cannot
-// be made: there is no set then.
+// The new set is the active one. Returns kOutOfMemory without memory, kUnknownError when one of its controls
+// cannot be made: there is no set then.
 ZQ_API ResultCode CtlCreateGrpCtlInstF(void* form, _GCtlInstS** set);
 ZQ_API ResultCode CtlDelGrpCtlInstF(_GCtlInstS* set);
 ZQ_API ResultCode CtlSelGrpCtlInstF(_GCtlInstS* set);  // makes it the active one
@@ -26,18 +26,18 @@ ZQ_API ResultCode CtlSetGrpCtlInstModeF(_GCtlInstS* set, uint32_t mode);
 ZQ_API uint32_t CtlGetGrpCtlInstModeU(_GCtlInstS* set);
 ZQ_API uint32_t CtlGetWndModeU(WindowHandle window);  // of a control's set; 0 for any other window
 
-// A picture of its controls on any device context, from the bottom one to the top one.
+// Draws the set's controls on any device context, from the bottom one to the top one.
 ZQ_API ResultCode CtlDrawGrpCtlF(_GCtlInstS* set, void* context, int32_t x_offset, int32_t y_offset);
 
 // ---- Instances
 
-// Null when the window cannot be made. Without `stack` the window lies below all others.
+// Returns null when the window cannot be made. Without `stack` the window lies below all others.
 ZQ_API _CtlInstS* CtlCreateCtlInstH(_GCtlInstS* set, _CtlS* control, bool stack);
 // Gives a new window its procedure, limits, state, choices or picture, font and value.
 ZQ_API ResultCode CtlInitCtlContentF(_CtlInstS* instance, const char16_t* text, bool build_choices,
                                      bool stack);
-// After a change of its definition (_CtlChangeE). kOutOfMemory when the window had to be made again and could
-// not: the instance is gone then.
+// Updates an instance after a change of its definition (_CtlChangeE). Returns kOutOfMemory when the window
+// had to be made again and could not: the instance is gone then.
 ZQ_API ResultCode CtlUpdateCtlInstF(_CtlInstS* instance, uint32_t mask);
 
 // ---- Places, in pixels of the client area of the form's window
@@ -47,7 +47,8 @@ ZQ_API ResultCode CtlCheckGrpCtlAlignPosF(_GCtlInstS* set);  // only tests the h
 ZQ_API ResultCode CtlGetScrollingPosF(_GCtlInstS* set, int32_t* x, int32_t* y);
 ZQ_API ResultCode CtlGetRealPixPosF(_CtlInstS* instance, int32_t* x, int32_t* y, int32_t* width,
                                     int32_t* height);
-// Of the group's visible controls and the origin, unscrolled. kBadHandle, and zeros, when none is visible.
+// Gives the unscrolled rectangle around the group's visible controls and the origin. Returns kBadHandle, and
+// zeros, when none is visible.
 ZQ_API ResultCode CtlGrpComputeCtlExtentF(const char16_t* group, int32_t* left, int32_t* top, int32_t* right,
                                           int32_t* bottom);
 
@@ -60,26 +61,30 @@ ZQ_API ResultCode CtlGetWantedPlaceF(_CtlInstS* instance, _CtlPlaceS* place);
 
 // ---- Focus and state
 
-// Radio buttons and check boxes pass it on to the marked or the next usable one of their field.
+// Sets the focus. Radio buttons and check boxes pass it on to the marked or the next usable one of their
+// field.
 inline constexpr uint32_t kCtlCaretAtEnd = 255;  // any other `caret` leaves it alone
 ZQ_API ResultCode CtlSetFocusToCtlF(_CtlInstS* instance, bool select_all, uint32_t caret);
 ZQ_API ResultCode CtlKillFocusFromCtlF(_CtlInstS* instance, uint64_t = 0, uint64_t = 0, uint64_t = 0);
 
-// An enabled button, picture, or control that replaces its field; the second: and a tab stop.
+// The first returns whether this is an enabled button, picture, or control that replaces its field; the
+// second, whether it is also a tab stop.
 ZQ_API bool CtlIsSelectableB(_CtlInstS* instance, uint64_t = 0, uint64_t = 0, uint64_t = 0);
 ZQ_API bool CtlIsSelectableByTabB(_CtlInstS* instance, uint64_t = 0, uint64_t = 0, uint64_t = 0);
-// The buttons and pictures that are enabled, visible and tab stops, in the order of the set.
+// These walk through the buttons and pictures that are enabled, visible and tab stops, in the order of the
+// set.
 ZQ_API _CtlInstS* CtlGetFirstSelectableCtlH(void* form);
 ZQ_API _CtlInstS* CtlGetLastSelectableCtlH(void* form);
 ZQ_API _CtlInstS* CtlGetNextSelectableCtlH(_CtlInstS* instance);
 ZQ_API _CtlInstS* CtlGetPrevSelectableCtlH(_CtlInstS* instance);
 
-// As the desktop's calls of these names.
+// These do what the desktop's calls of these names do.
 ZQ_API bool CtlIsVisibleB(_CtlInstS* instance);
 ZQ_API bool CtlInvalidateRectB(_CtlInstS* instance, const _RectS* area, bool erase);
 ZQ_API bool CtlUpdateWindowB(_CtlInstS* instance);
 
-// A button that has the focus passes it on before it is disabled. kNotFound when the form has no such button.
+// Enables or disables a button, which passes the focus on before it is disabled. Returns kNotFound when the
+// form has no such button.
 ZQ_API ResultCode CtlEnableButtonF(void* form, uint32_t action_id, bool enable);
 
 enum _CtlButtonLookE : uint32_t {
@@ -92,33 +97,35 @@ ZQ_API ResultCode CtlSetOwnerDrawButtonStateF(_CtlInstS* instance, uint32_t look
 
 // ---- What the form's window passes on
 
-// WM_COMMAND. A button fires its action; a change goes into the field and raises kEventFldAnswerChanged.
+// Handles WM_COMMAND. A button fires its action; a change goes into the field and raises
+// kEventFldAnswerChanged.
 ZQ_API void CtlDispatchCmdV(uint64_t wparam, WindowHandle control);
 ZQ_API ResultCode CtlProcessCtlNotifF(_CtlInstS* instance, uint32_t notification);
-// The colour messages. Answers a brush that stays its owner's, or null for the default.
+// Handles the colour messages. Returns a brush that stays its owner's, or null for the default.
 ZQ_API void* CtlProcessCtlColorMsgV(WindowHandle control, void* context, bool set_background,
                                     uint32_t message);
-// WM_DRAWITEM, with the record that its lparam points to. kCtlNotAControl for the item of any other window.
+// Handles WM_DRAWITEM, with the record that its lparam points to. Returns kCtlNotAControl for the item of any
+// other window.
 inline constexpr ResultCode kCtlNotAControl = 0xFFFFFFFF;
 ZQ_API ResultCode CtlPaintOwnerDrawButtonF(const void* draw_item);
 
-// The procedure of every control's window, and of its children.
+// This is the procedure of every control's window, and of its children.
 ZQ_API int64_t CtlProcessSubClassVsFormCtlL(WindowHandle window, uint32_t message, uint64_t wparam,
                                             int64_t lparam);
 
 // ---- Showing values. None of this raises an event.
 
 ZQ_API ResultCode CtlDispFldValInCtlF(_CtlInstS* instance);
-// Also in the other controls of its field, but only when its form shows the active instance of its group, or
-// the group has none.
+// Shows the value also in the other controls of its field, but only when the form shows the active instance
+// of its group, or the group has none.
 ZQ_API ResultCode CtlDispCtlInstValF(_CtlInstS* instance);
 
 // Fills any list box or combo box (`type` says which) with the codes and descriptions of a choice list, and
-// selects the codes of `selected`, which may be null. Answers the characters of the column of codes:
+// selects the codes of `selected`, which may be null. Returns the characters of the column of codes:
 // `code_width`, or for 0 those of the longest code.
 ZQ_API uint32_t CtlSetChoiceListU(WindowHandle window, uint32_t type, uint32_t field_type, bool fixed_font,
                                   const char16_t* list, const char16_t* selected, uint32_t code_width);
-// A combo box's text up to the first tab. The buffer holds `length` characters and the terminator.
+// Copies a combo box's text up to the first tab. The buffer holds `length` characters and the terminator.
 ZQ_API void CtlGetCBTxtV(WindowHandle combo_box, char16_t* buffer, uint32_t length);
 
 // ---- Finding
@@ -139,20 +146,20 @@ ZQ_API _CtlInstS* CtlGetCtlInstH(_GCtlInstS* set, _CtlS* control);
 ZQ_API _CtlInstS* CtlFindCtlInstUsingNameH(_GCtlInstS* set, const char16_t* name);
 
 ZQ_API _CtlInstS* CtlFindCtlH(WindowHandle window);  // its own, or a child of that
-// All bits set for such a window of that form, else 0.
+// Returns a number with all bits set for the window of a control on that form, or of its child, else 0.
 ZQ_API uint32_t CtlIsCtlWndAChildOfThisFormF(void* form, WindowHandle window);
 
-// In the active set of the definition's group.
+// These look in the active set of the definition's group.
 ZQ_API _GCtlInstS* CtlFindActiveGrpCtlUsingCtlDefH(_CtlS* control);
 ZQ_API _CtlInstS* CtlFindActiveCtlInstH(_CtlS* control);
 ZQ_API void* CtlFindFormUsingCtlDefH(_CtlS* control);
 
 ZQ_API _CtlS* CtlFindPosCtlByNameH(void* form, const char16_t* text);  // a position mark
-// The id of the first enabled and visible control with that short key, or 0.
+// Returns the id of the first enabled and visible control with that short key, or 0.
 ZQ_API uint32_t CtlFindButtonByAccKeyU(void* form, uint32_t key);
 ZQ_API WindowHandle CtlGetPictCtlWndH(void* form, uint32_t id);
 
-// 0 and 1: its own window; from 2 on those of the following controls of its field.
+// Returns the instance's own window for 0 and 1; from 2 on, those of the following controls of its field.
 ZQ_API WindowHandle CtlGetCtlWndH(_CtlInstS* instance, uint32_t n);
 ZQ_API _CtlS* CtlGetCtlDefH(_CtlInstS* instance);
 ZQ_API _FldS* CtlGetCtlFieldH(_CtlInstS* instance);
@@ -173,7 +180,7 @@ ZQ_API ResultCode CtlShowPropertyPagesF(WindowHandle parent, _CtlInstS* instance
                                         uint64_t);
 ZQ_API ResultCode CtlGetVerbsF(_CtlInstS* instance, uint64_t, uint64_t, uint64_t);
 ZQ_API ResultCode CtlDoVerbF(_CtlInstS* instance, uint64_t, uint64_t, uint64_t);
-// In pixels. It becomes the definition's.
+// The size in pixels becomes the definition's.
 ZQ_API ResultCode CtlValidateSizeF(_CtlInstS* instance, uint64_t, int32_t* width, int32_t* height);
 ZQ_API void* CtlGetAutoObjPo(_CtlInstS* instance, uint64_t, uint64_t, uint64_t);
 
@@ -182,9 +189,9 @@ struct _CtlPointS {
 };
 ZQ_API _CtlInstS* CtlFindOCXCtlInstFromPointH(void* form, _CtlPointS point);
 
-// Its stored state, which is kept as it is.
+// The stored state of a hosted control, which is kept as it is.
 ZQ_API _PersItemS* CtlGetPersistenceH(_CtlS* control);
 ZQ_API bool CtlIsPersistenceDirtyB(_CtlInstS* instance, uint64_t, uint64_t, uint64_t);
-// Hands back the same item; none for a control of another type.
+// Hands back the same item, or none for a control of another type.
 ZQ_API ResultCode CtlRegeneratePersistenceF(_CtlInstS* instance, _PersItemS** item, uint64_t reserved,
                                             uint32_t option);

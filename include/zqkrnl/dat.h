@@ -19,10 +19,10 @@ enum : uint32_t {
 
 ZQ_API ResultCode DatValidDateF(uint32_t year, uint32_t month, uint32_t day);
 ZQ_API ResultCode DatValidDateStrF(const char16_t* text, uint32_t format);
-// The same; a valid date is stored.
+// Checks the same, and stores a valid date.
 ZQ_API ResultCode DatValidAndCnvDateStrToIntF(const char16_t* text, uint32_t format, uint32_t* year,
                                               uint32_t* month, uint32_t* day);
-// "08:30:15", a beginning of it, or "08:30:15 PM".
+// Takes "08:30:15", a beginning of it, or "08:30:15 PM".
 ZQ_API ResultCode DatValidTimeStrF(const char16_t* text);
 
 // ---- Day numbers
@@ -33,8 +33,9 @@ ZQ_API uint32_t DatCnvDaysToDayOfWeekU(int32_t days);                        // 
 ZQ_API int32_t DatCnvDateStrToDaysL(const char16_t* text, uint32_t format);  // 0 for an invalid date, too
 ZQ_API void DatCnvDaysToDateStrV(int32_t days, uint32_t format, char16_t* buffer, uint32_t size);
 
-// Days with the time of day as a fraction, to and from "2019/12/25 08:30:00". kBadParameter for a text that
-// holds neither date nor time, and for a value that is no day number; the text is then empty.
+// These convert day numbers with the time of day as a fraction to and from "2019/12/25 08:30:00". Returns
+// kBadParameter for a text that holds neither date nor time, and for a value that is no day number; the text
+// is then empty.
 ZQ_API ResultCode DatCnvStrToDoubleF(const char16_t* text, double* value);
 ZQ_API ResultCode DatCnvDoubleToStrF(double value, char16_t* buffer, uint32_t size);
 
@@ -42,11 +43,12 @@ ZQ_API ResultCode DatCnvDoubleToStrF(double value, char16_t* buffer, uint32_t si
 
 ZQ_API void DatCnvYMDToDateStrV(uint32_t year, uint32_t month, uint32_t day, uint32_t format,
                                 char16_t* buffer, uint32_t size);
-// With the first character of `separator` instead; null: the locale's.
+// Writes the first character of `separator` between the parts, or the locale's when it is null.
 ZQ_API void DatCnvYMDToDateStrExV(uint32_t year, uint32_t month, uint32_t day, uint32_t format,
                                   const char16_t* separator, char16_t* buffer, uint32_t size);
 
-// Seconds since midnight of "HH", "HH:MM" or "HH:MM:SS"; whether the time is valid is not checked.
+// Returns the seconds since midnight of "HH", "HH:MM" or "HH:MM:SS"; whether the time is valid is not
+// checked.
 ZQ_API int32_t DatCnvTimeStrToSecL(const char16_t* text);
 // The length chooses the form: over 1 "HH", over 3 "HH:MM", over 6 "HH:MM:SS". The buffer has room for the
 // whole form and its terminator.
@@ -69,25 +71,25 @@ ZQ_API uint32_t DatCnvDateStrToDatePacketU(const char16_t* text, uint32_t format
 // A blank packet becomes a field of blanks. Nothing is written for a field type that holds no date.
 ZQ_API void DatCnvDatePacketToDateStrV(const _DatePacketS* packet, uint32_t format, uint32_t field_type,
                                        char16_t* buffer, uint32_t size);
-// With a date separator of its own; null: the locale's.
+// Does the same with another date separator; null is the locale's.
 ZQ_API void DatCnvDatePacketToDateStrExV(const _DatePacketS* packet, uint32_t format, uint32_t field_type,
                                          const char16_t* separator, char16_t* buffer, uint32_t size);
-// 1, -1 or 0. The blank packet sorts after every date.
+// Returns 1, -1 or 0. The blank packet sorts after every date.
 ZQ_API int32_t DatCmpDatePacketF(const _DatePacketS* a, const _DatePacketS* b);
 ZQ_API void DatSetToDayDateV(_DatePacketS* packet);
 
-// "2019-12-25T10:05:00" or the part that the field type holds; an empty text for the blank packet.
+// Writes "2019-12-25T10:05:00" or the part that the field type holds; an empty text for the blank packet.
 ZQ_API void DatCnvDatePacketToXmlDateV(const _DatePacketS* packet, uint32_t field_type, char16_t* buffer,
                                        uint32_t size);
-// Fractions of a second and the time zone are accepted and ignored, and only the form is checked: month 13
-// passes. kBadParameter for another form, kNotSupported for a year before our era; the packet then stays as
-// it was.
+// Reads such a text. Fractions of a second and the time zone are accepted and ignored, and only the form is
+// checked: month 13 passes. Returns kBadParameter for another form, kNotSupported for a year before our era;
+// the packet then stays as it was.
 ZQ_API ResultCode DatCnvXmlDateToDatePacketF(const char16_t* text, uint32_t field_type, _DatePacketS* packet);
 
 // ---- Clock and names
 
 ZQ_API uint64_t DatGetTickCountU64();  // UTC, in steps of 100 nanoseconds since 0001-01-01
-// In the current language. Weekdays count from 0 (Sunday) and start again at 7; months from 1 to 12, null for
-// others.
+// These names are in the current language. Weekdays count from 0 (Sunday) and start again at 7; months from 1
+// to 12, null for others.
 ZQ_API const char16_t* DatGetWeekdayNamePsz(uint32_t weekday);
 ZQ_API const char16_t* DatGetMonthNamePsz(uint32_t month);

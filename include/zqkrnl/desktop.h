@@ -37,9 +37,10 @@
 #include "zqkrnl/supervisor.h"
 #include "zqkrnl/wutwindow.h"
 
-// The session ends, or the process gets SIGTERM. 0: the user stays. Else the process may end at once. Where
-// the display has ended already, the process ends whatever the answer is. Boxes say No in the place of Yes
-// then: what was called saved is committed, and what has been typed since is lost.
+// Comes when the session ends, or the process gets SIGTERM. The answer 0 tells that the user stays; else the
+// process may end at once. Where the display has ended already, the process ends whatever the answer is.
+// Boxes say No in the place of Yes then: what was called saved is committed, and what has been typed since is
+// lost.
 inline constexpr uint32_t WM_QUERYENDSESSION = 17;
 
 struct _DrawItemS {
@@ -52,18 +53,19 @@ struct _DrawItemS {
 
 // ---- Windows
 
-// The record and its texts are copied. Names are compared without case; false for one that exists.
+// Registers a class. The record and its texts are copied. Names are compared without case; it returns false
+// for one that exists.
 ZQ_API bool RegisterClassExW(const _WindowClassS* window_class);
-// `id_or_menu`: the control id of a child, else a menu or 0. The parent of a window without WS_CHILD is its
+// `id_or_menu` is the control id of a child, else a menu or 0. The parent of a window without WS_CHILD is its
 // owner. The window procedure is called several times before the answer is there.
 ZQ_API WindowHandle CreateWindowExW(uint32_t extended_style, const char16_t* window_class,
                                     const char16_t* text, uint32_t style, int32_t x, int32_t y, int32_t width,
                                     int32_t height, WindowHandle parent, uint64_t id_or_menu,
                                     ModuleHandle instance, void* data);
-ZQ_API bool ShowWindow(WindowHandle window, int32_t state);  // answers whether it was visible
+ZQ_API bool ShowWindow(WindowHandle window, int32_t state);  // returns whether it was visible
 ZQ_API bool DestroyWindow(WindowHandle window);              // with its children and its menu
 ZQ_API bool SetMenu(WindowHandle window, void* menu);        // the former menu goes back to the caller
-ZQ_API WindowHandle SetFocus(WindowHandle window);           // answers the window that had it
+ZQ_API WindowHandle SetFocus(WindowHandle window);           // returns the window that had it
 
 ZQ_API bool GetClientRect(WindowHandle window, _RectS* rectangle);  // left and top are 0
 ZQ_API bool GetWindowRect(WindowHandle window, _RectS* rectangle);  // on the screen
@@ -77,8 +79,8 @@ ZQ_API bool SaveWindowPicture(WindowHandle window, const char* path);
 
 // ---- Messages
 
-// Sent: the procedure has run when the call returns, and this is its answer. Posted: it waits in the queue of
-// the window's thread. Both may come from any thread.
+// A sent message has been handled when the call returns, with the procedure's answer. A posted one waits in
+// the queue of the window's thread. Any thread may call both.
 ZQ_API int64_t SendMessageW(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam);
 ZQ_API bool PostMessageW(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam);
 ZQ_API void PostQuitMessage(int32_t code);  // ends the calling thread's loop, after what has been posted

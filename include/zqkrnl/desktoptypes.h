@@ -27,7 +27,8 @@ inline constexpr uint32_t WM_INITMENUPOPUP = 279;
 inline constexpr uint32_t WM_MENUCHAR = 288;
 
 inline constexpr uint32_t PRGM_STARTREFUSED = 1047;  // the program refused to start
-// A button of a form is held down. wparam: its control id; all bits set when it is released.
+// Tells that a button of a form is held down. wparam is its control id, with all bits set when it is
+// released.
 inline constexpr uint32_t FRMM_BUTTONHELD = 1127;
 
 inline constexpr uint64_t kAboutCommand = 200;  // of WM_SYSCOMMAND

@@ -40,7 +40,7 @@ class ZQ_CLASS DynArrayBase {
   Element inside_[kInside] = {};
 };
 
-// Of texts, which it only borrows.
+// An array of texts, which it only borrows.
 template <uint32_t kInside>
 class ZQ_CLASS DynArrayPsz : public DynArrayBase<char16_t*, kInside> {
  public:

@@ -5,7 +5,7 @@
 // current folder, in the folder above it, beside the kernel, or in BIN below the product's root. The
 // separators, the currency and the date order follow the locale of the calling thread.
 //
-// Without a data instance the getters answer neutral values: English, year-month-day, empty paths.
+// Without a data instance the getters return neutral values: English, year-month-day, empty paths.
 #pragma once
 
 #include "zqkrnl/base.h"
@@ -63,20 +63,22 @@ enum _EnvEntryE : uint32_t {
 
 // ---- Entries. A null block is that of the current data instance.
 
-// Number entries write a u32, separators a 16-bit character, text entries a pointer into the block. kNotFound
-// for an entry that does not exist.
+// Writes the value of an entry to `value`: a u32 for a number, a 16-bit character for a separator, a pointer
+// into the block for a text. Returns kNotFound for an entry that does not exist.
 ZQ_API ResultCode EnvGetEntryValF(_EnvBlockS* block, uint32_t entry, void* value);
-// `value` points to a u32, to one byte (date order, separators) or to a text, which loses its trailing blanks
-// and is cut to the entry's size. kNotFound for an entry that cannot be set (42, 44 to 54), and without a
-// block.
+// Sets an entry. `value` points to a u32, to one byte (date order, separators) or to a text, which loses its
+// trailing blanks and is cut to the entry's size. Returns kNotFound for an entry that cannot be set (42, 44
+// to 54), and without a block.
 ZQ_API ResultCode EnvSetEntryValF(_EnvBlockS* block, uint32_t entry, const void* value);
 
-// Fills a block from a settings file (null: looked for). kAlreadyShown when no home folder can be found.
+// Fills a block from a settings file; a null path has it looked for. Returns kAlreadyShown when no home
+// folder can be found.
 ZQ_API ResultCode EnvRetrieveEnvInfoF(uint32_t unused, _EnvBlockS* block, const char16_t* settings_path);
-// Fills the current block again, as at a start that names no settings file. Entry 9, the user and the
-// company's name stay. kNotFound without a data instance.
+// Fills the current block again, as at a start that names no settings file. kEnvValue9, the user and the
+// company's name stay. Returns kNotFound without a data instance.
 ZQ_API ResultCode EnvResyncPrgEnvBlockF();
-// "red,green,blue" as a colour. Green and blue default to 255; a part above 255 gives white.
+// Returns the colour that a text "red,green,blue" stands for. Green and blue default to 255; a part above 255
+// gives white.
 ZQ_API uint32_t EnvParseRgbU(const char16_t* text);
 
 // ---- Language
@@ -91,7 +93,8 @@ ZQ_API void EnvSetCurLangV(uint32_t language);  // a change is told to the super
 
 ZQ_API uint32_t EnvGetDefDateFormatU();  // 1 year-month-day, 2 day-month-year, 3 month-day-year
 ZQ_API uint32_t EnvGetCursSizeU();
-// 0 date separator, 1 time separator, 2 COMMIT, 3 CONFIRM, 4 TOOLBOX; 0 for any other index.
+// Returns the setting with this index: 0 date separator, 1 time separator, 2 COMMIT, 3 CONFIRM, 4 TOOLBOX.
+// Returns 0 for any other.
 ZQ_API int32_t EnvGetConfigInfoI(uint32_t index);
 ZQ_API const char16_t* EnvGetLoginUsrCodePsz();
 ZQ_API const char16_t* EnvGetLoginCompanyCodePsz();
@@ -111,13 +114,13 @@ enum : uint32_t {
   kFolderLogFile = 5,
 };
 ZQ_API const char16_t* EnvGetDirPsz(uint32_t kind);  // null for any other kind
-// The micro-repository folders of a connection; those of the block for null, or when it names none.
+// Returns the micro-repository folders of a connection, or those of the block when it is null or names none.
 ZQ_API const char16_t* EnvGetMicroVltDirPsz(_DbConnectS* connection);
 ZQ_API ResultCode EnvGetQrvlIniFullPathNameF(char16_t* path);
 ZQ_API ResultCode EnvGetHomeDirF(char16_t* path);
-// A library of the product, in the folder of its modules.
+// Builds the path of one of the product's libraries, which lie in the folder of its modules.
 ZQ_API void EnvBuildDllFullPathNameV(const char16_t* base_name, char16_t* path);
-// The name of a temporary file that does not exist yet; empty when there is none that fits.
+// Makes up the name of a temporary file that does not exist yet. It is empty when none fits the buffer.
 ZQ_API void EnvBuildTmpFileNameV(const char16_t* prefix, char16_t* buffer, uint32_t size);
 // Copies, sends or puts away the dumps of earlier crashes, as the settings say.
 ZQ_API void EnvProcessMiniDumpFilesV();
@@ -127,17 +130,18 @@ ZQ_API void EnvProcessMiniDumpFilesV();
 ZQ_API void EnvGetUidV(char16_t* id);        // 16 letters and digits, and the terminator
 ZQ_API void EnvGetCurTimeV(char16_t* text);  // "08:30:15" with the locale's separator, and the terminator
 ZQ_API void EnvGetCurTimeExtV(char16_t* text, uint32_t size, bool with_milliseconds);
-// Format 0xFFFFFFFF: a date packet. Else a text in that date format, with room for 11 characters.
+// Gives today's date: with the format 0xFFFFFFFF as a date packet, else as a text in that date format, which
+// needs room for 11 characters.
 ZQ_API void EnvGetCurDateV(uint32_t format, void* date);
 
 // ---- Keys of the settings file in use, read at every call. A null section is "WEXHOLM".
 
-// The buffer has room for length + 1 characters. Answers the number read.
+// Reads a key's text, or the default. The buffer has room for length + 1 characters. Returns the number read.
 ZQ_API int32_t IniReadPrivateProfileStrI(const char16_t* section, const char16_t* key,
                                          const char16_t* default_text, char16_t* buffer, uint32_t length);
 ZQ_API uint32_t IniReadPrivateProfileIntU(const char16_t* section, const char16_t* key,
                                           uint32_t default_value);
-// 0, or 1 when the file cannot be written.
+// These return 0, or 1 when the file cannot be written.
 ZQ_API int32_t IniWritePrivateProfileStrI(const char16_t* section, const char16_t* key,
                                           const char16_t* value);
 ZQ_API int32_t IniWritePrivateProfileIntI(const char16_t* section, const char16_t* key, uint32_t value);

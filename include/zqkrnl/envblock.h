@@ -4,8 +4,8 @@
 
 #include "zqkrnl/base.h"
 
-// Texts are terminated inside their member, colours are 0x00BBGGRR. Behind a member: its key in the settings
-// file.
+// Texts are terminated inside their member, colours are 0x00BBGGRR. The comment behind a member is its key in
+// the settings file.
 struct _EnvBlockS {
   uint32_t asynchronous;  // ASYNCMODE
   uint32_t unused_1;

@@ -1,11 +1,11 @@
 // Buffered files: the handle through which the kernel reads and writes its own files, with a buffer of 16384
 // bytes and, when asked, compression of every block that passes it.
 //
-// Reads answer kNotFound when the data ends first, writes kDestinationFull when they fail. A handle remembers
-// its first failed write: from then on every write, every flush on demand and the close answer
+// Reads return kNotFound when the data ends first, writes kDestinationFull when they fail. A handle remembers
+// its first failed write: from then on every write, every flush on demand and the close return
 // kDestinationFull, so a file with a hole is never finished. Functions that end in V report a failure as an
 // internal error at `place`, that of the writing only once. Buffered reads and writes take the handle as
-// valid; the others answer kBadHandle for a bad one.
+// valid; the others return kBadHandle for a bad one.
 #pragma once
 
 #include "zqkrnl/base.h"
@@ -20,42 +20,42 @@ enum : uint8_t {
   kFileTemporary = 8,   // likewise: deleted when it is closed
 };
 
-// Null for a failure. `system_error` may be null; it is 0 unless the system refused the file.
+// Opens a file, or returns null. `system_error` may be null; it is 0 unless the system refused the file.
 ZQ_API _BufFileS* FileOpenFileExH(const char16_t* path, uint8_t mode, uint32_t* system_error);
 ZQ_API _BufFileS* FileValidHndH(_BufFileS* file);   // null for a bad handle
-ZQ_API ResultCode FileCloseFileF(_BufFileS* file);  // the handle is gone whatever the answer
+ZQ_API ResultCode FileCloseFileF(_BufFileS* file);  // the handle is gone in any case
 
 // ---- Through the buffer
 
-// Reads end at the recorded size; what was there is copied. A damaged block is reported once, and then reads
-// answer kNotFound until FileSetPosF.
+// Reads end at the recorded size; the bytes up to there are copied. A damaged block is reported once, and
+// then reads return kNotFound until FileSetPosF.
 ZQ_API ResultCode FileReadNByteF(_BufFileS* file, void* buffer, uint32_t size);
-// With another offset in the file at which the data ends.
+// Reads like FileReadNByteF, but the data ends at the offset `limit` in the file.
 ZQ_API ResultCode FileReadNByteInternalF(_BufFileS* file, void* buffer, uint32_t size, uint32_t limit);
 ZQ_API ResultCode FileReadNByteHugeF(_BufFileS* file, void* buffer, uint32_t size);
 ZQ_API void FileReadNByteV(_BufFileS* file, void* buffer, uint32_t size, uint32_t place);
-// In pieces of 32767 bytes, each of which reports its own failure.
+// Reads in pieces of 32767 bytes, each of which reports its own failure.
 ZQ_API void FileReadNByteHugeV(_BufFileS* file, void* buffer, uint32_t size, uint32_t place);
 
-// After a read, writing goes on behind the last byte that was handed out; inside a compressed block that is
-// an internal error and kDestinationFull.
+// After a read, a write goes on behind the last byte that was handed out. Inside a compressed block that
+// can't be done: it is an internal error and returns kDestinationFull.
 ZQ_API ResultCode FileWriteNByteF(_BufFileS* file, const void* data, uint32_t size);
 ZQ_API ResultCode FileWriteNByteHugeF(_BufFileS* file, const void* data, uint32_t size);
 ZQ_API void FileWriteNByteV(_BufFileS* file, const void* data, uint32_t size, uint32_t place);
 ZQ_API void FileWriteNByteHugeV(_BufFileS* file, const void* data, uint32_t size);  // reports nothing
 
-// A text is a u16 count and its characters. A longer one than 65535 is a failed write.
+// Writes a text as a u16 count and its characters. A longer one than 65535 is a failed write.
 ZQ_API void FileWriteStrV(_BufFileS* file, const char16_t* text, uint32_t place);
-// Answers the buffer, which has room for most + 1 characters (0: no limit); for a null buffer a new block
-// that the caller frees, or null. A longer text is reported and stays unread; one that is cut off reads as
-// empty.
+// Reads such a text into the buffer, which has room for most + 1 characters (0: no limit), and returns the
+// buffer. When it is null, the text comes in a new block that the caller frees, or null without memory. A
+// longer text is reported and stays unread; one that is cut off reads as empty.
 ZQ_API char16_t* FileReadStrPsz(_BufFileS* file, char16_t* buffer, uint32_t most, uint32_t place);
 
 // Writes what waits in the buffer, or drops what is unread there.
 ZQ_API ResultCode FileFlushAndResetF(_BufFileS* file);
 
-// ---- Round the buffer and the compression. Each empties the buffer first, and answers kBadHandle when that
-// fails.
+// ---- Round the buffer and the compression. Each function empties the buffer first, and returns kBadHandle
+// when that fails.
 
 ZQ_API ResultCode FileReadNUncompressedByteF(_BufFileS* file, void* buffer, uint32_t size);
 ZQ_API ResultCode FileWriteNUncompressedByteF(_BufFileS* file, const void* data, uint32_t size);
@@ -64,13 +64,15 @@ ZQ_API ResultCode FileSetPosF(_BufFileS* file, uint32_t offset);
 // ---- Position, size, date, name
 
 ZQ_API uint32_t FileGetFilePosL(_BufFileS* file);  // only with an empty buffer; 0 for a bad handle
-// Reports a file pointer that is not at the position.
+// Reports an internal error when the system's file pointer is not at the handle's position.
 ZQ_API void FileAssertPosV(_BufFileS* file, uint32_t place);
-// The size at the opening or after FileChangeSizeF: writes do not count. All bits set for a bad handle.
+// Returns the size that the file had when it was opened, or got by FileChangeSizeF; writes do not count. For
+// a bad handle all bits are set.
 ZQ_API uint32_t FileGetSizeUl(_BufFileS* file);
-// kDestinationFull when the file cannot be changed.
+// Returns kDestinationFull when the file cannot be changed.
 ZQ_API ResultCode FileChangeSizeF(_BufFileS* file, uint32_t size);
-// The local time of the last write, in steps of two seconds; kBadHandle outside the years 1980 to 2107.
+// Gives the local time of the last write, in steps of two seconds. Returns kBadHandle outside the years 1980
+// to 2107.
 ZQ_API ResultCode FileGetFileDateF(_BufFileS* file, _DatePacketS* date);
 // Sets all three times of the file, as far as the packet is a date and the system allows.
 ZQ_API ResultCode FileSetFileDateF(_BufFileS* file, const _DatePacketS* date);

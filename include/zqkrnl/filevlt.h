@@ -20,12 +20,12 @@ inline constexpr char16_t kMVltPersistenceSignature[] = u"CFGV1.00.00";
 // ---- Folders and names
 
 ZQ_API uint32_t FileGetNbOfPathInMPathU(const char16_t* paths);
-// The folder with a "\" at its end, into room for most + 1 characters. kNotFound when there is none of that
-// number, kBufferTooShort when it does not fit; nothing is written then.
+// Writes one folder of the list, with a "\" at its end, into room for most + 1 characters. Returns kNotFound
+// when there is none of that number, kBufferTooShort when it does not fit; nothing is written then.
 ZQ_API ResultCode FileExtractPathFromMPathF(const char16_t* paths, uint32_t number, uint32_t most,
                                             char16_t* folder);
-// Makes a relative path absolute, in its room of kMostPathLength characters with the terminator. A longer
-// result is an internal error and leaves it empty.
+// Makes a relative path absolute in place. It has room for kMostPathLength characters with the terminator. A
+// longer result is an internal error and leaves it empty.
 ZQ_API void FileCompleteMVltPathV(const char16_t* home_folder, char16_t* path);
 
 // A file of any other kind has no extension.
@@ -37,10 +37,10 @@ enum : uint32_t {
   kMVltPersistence = 10
 };
 
-// "folder\ZQWIN64\SYSTEM\NAME.S02u", into room for kPathSize characters; the folders are made. With
-// `name_only` the path begins behind the folder and nothing is made. Connection, system and name may be null.
-// A system or name that would lead out of the folder, and a path that is too long, are internal errors and
-// give an empty text.
+// Builds the path of a file, such as "folder\ZQWIN64\SYSTEM\NAME.S02u", in room for kPathSize characters, and
+// makes the folders that it names. With `name_only` the first folder is left out and none is made.
+// Connection, system and name may be null. A system or name that would lead out of the folder, and a path
+// that is too long, are internal errors and give an empty text.
 ZQ_API void FileExBuildMicroVltFileNameV(_DbConnectS* connection, const char16_t* system,
                                          const char16_t* name, uint32_t sub_kind, uint32_t kind,
                                          uint32_t folder_number, bool name_only, char16_t* path);
@@ -49,17 +49,17 @@ ZQ_API void FileBuildMicroVltFileNameV(const char16_t* system, const char16_t* n
 
 // ---- The frame
 
-// kBadHandle for a bad handle, kDestinationFull when this or any earlier write has failed. The trailer gives
-// the file its date.
+// These write the frame. They return kBadHandle for a bad handle, kDestinationFull when this or any earlier
+// write has failed. The trailer gives the file its date.
 ZQ_API ResultCode FileWriteMVltHeaderF(_BufFileS* file, const _DatePacketS* date, const char16_t* signature);
 ZQ_API ResultCode FileWriteMVltTrailerF(_BufFileS* file, const _DatePacketS* date, const char16_t* signature);
-// 0, with the position at the body, for a whole file of that signature and date (null: any); else
+// Returns 0 for a whole file of that signature and date (null: any), and moves to the start of its body; else
 // kFileNotFound.
 ZQ_API ResultCode FileCheckMVltFileF(_BufFileS* file, const _DatePacketS* date, const char16_t* signature);
 
 // ---- Copies
 
-// What a copy answers besides 0, kOutOfMemory (no memory) and kNotFound (no source).
+// What a copy returns besides 0, kOutOfMemory (no memory) and kNotFound (no source).
 enum : int32_t {
   kCopySourceRefused = -1,
   kCopyReadFailed = -2,
@@ -74,18 +74,18 @@ ZQ_API int32_t FileCopyFileF(const char16_t* source, const char16_t* destination
 
 enum : uint32_t { kPropagateDown = 0, kPropagateUp = 1 };
 // Copies a file, named as with `name_only`, from one folder to those behind or before it, which must have its
-// sub-folders. Failures are shown and the work goes on; the answer is that of the last copy, 0 or
-// kAlreadyShown, or the code that stopped it quietly, such as -5. kBufferTooShort when the source's path is
-// longer than 255 characters.
+// sub-folders. Failures are shown and the work goes on, but for a few that end it quietly, such as
+// kCopyDestinationInUse. Returns the code of such a one, else 0 or kAlreadyShown for the last copy. Returns
+// kBufferTooShort when the source's path is longer than 255 characters.
 ZQ_API int32_t FilePropagateMVltThroughMPathF(const char16_t* name, const char16_t* paths,
                                               uint32_t folder_number, uint32_t direction);
 
 // ---- Lines on the trace channel "General\MicroVlt"
 
-// 0, and no line, for a file that is missing or in use; kAlreadyShown for an error that has a text, else the
-// error.
+// Writes a line about a system error. Returns 0, without a line, when the file is missing or in use;
+// kAlreadyShown for an error that has a text, else the error.
 ZQ_API ResultCode FileTraceMVltErrorF(uint32_t system_error, const char16_t* path);
-// Shows and traces a failed copy and answers kAlreadyShown; a code without a text is answered as it is.
+// Shows and traces a failed copy and returns kAlreadyShown; a code without a text is only returned.
 ZQ_API int32_t FileTracePropagationErrorV(int32_t copy_result, const char16_t* source,
                                           const char16_t* destination);
 ZQ_API void FileTraceFileErrorV(const char16_t* message);

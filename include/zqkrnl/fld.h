@@ -2,7 +2,7 @@
 //
 // A field is a named, typed value of a field group (kxgrp.h) with its sizes, masks, bounds and texts. It
 // belongs to a module and lives until it is deleted or its data instance ends. A handle that is null, foreign
-// or deleted answers kBadHandle, or null, 0 or false. Names are cut to 30 characters, lose their trailing
+// or deleted returns kBadHandle, or null, 0 or false. Names are cut to 30 characters, lose their trailing
 // blanks and are compared without regard to case.
 #pragma once
 
@@ -22,8 +22,8 @@
 //   input_mask     a format mask for a formatted string, else a regular expression
 //   display_mask   a numeric mask
 //
-// kBadHandle for a bad module or group, kAlreadyExists when the group has a field of that name in the module,
-// kOutOfMemory without memory. `field` may be null.
+// Returns kBadHandle for a bad module or group, kAlreadyExists when the group has a field of that name in the
+// module, kOutOfMemory without memory. `field` may be null.
 ZQ_API ResultCode FldAllocFldF(
     _ModuleS* module, KXGrp* group, const char16_t* name, uint32_t position, const char16_t* table,
     const char16_t* column, const char16_t* join_atom, uint32_t type, uint32_t attributes, uint32_t prompt_x,
@@ -33,7 +33,7 @@ ZQ_API ResultCode FldAllocFldF(
     const char16_t* display_mask, const char16_t* check_digit_formula, const char16_t* prompt,
     const char16_t* title_1, const char16_t* title_2, uint32_t control_type, const char16_t* default_text,
     const char16_t* property_name, const char16_t* help, _FldS** field);
-// The same with fewer arguments.
+// These two do the same with fewer arguments.
 ZQ_API ResultCode FldExAddFldF(_ModuleS* module, KXGrp* group, const char16_t* name, uint32_t position,
                                const char16_t* table, const char16_t* column, const char16_t* join_atom,
                                uint32_t type, uint32_t attributes, uint32_t prompt_x, uint32_t prompt_y,
@@ -57,12 +57,12 @@ ZQ_API ResultCode FldAddFldF(_ModuleS* module, KXGrp* group, const char16_t* nam
 
 inline constexpr uint32_t kAsInOriginal = 0xFFFFFFFF;
 
-// A field with the same definition and a blank value. A null group, a null or empty text and kAsInOriginal
-// stand for what the original has. The attribute list is copied only when `clone` is not null.
+// Makes a field with the same definition and a blank value. A null group, a null or empty text and
+// kAsInOriginal stand for what the original has. The attribute list is copied only when `clone` is not null.
 ZQ_API ResultCode FldCloneFldF(_FldS* field, KXGrp* group, const char16_t* name, const char16_t* table,
                                const char16_t* column, uint32_t attributes, uint32_t position, _FldS** clone);
-// A copy without help text and attribute list in the named group, which is made in the module when there is
-// none. `copy` may be null.
+// Makes a copy, without help text and attribute list, in the named group. When there is no such group, the
+// module gets one. `copy` may be null.
 ZQ_API ResultCode FldCopyFldToGrpF(_FldS* field, _ModuleS* module, const char16_t* group, _FldS** copy);
 
 ZQ_API ResultCode FldDelFldF(_FldS* field);                   // with its controls
@@ -76,11 +76,11 @@ ZQ_API uint32_t FldGetUniqueIdU(_FldS* field);   // from 1; never given twice in
 
 // ---- Order
 
-// kInUse while the group has instances.
+// Returns kInUse while the group has instances.
 ZQ_API ResultCode FldChgFldLogPosF(_FldS* field, uint32_t position);
-// The positions become 10, 20, 30 ...; kNotFound for an unknown or empty group.
+// Gives the fields the positions 10, 20, 30 ... Returns kNotFound for an unknown or empty group.
 ZQ_API ResultCode FldGrpRenumAllFldLogPosF(const char16_t* group);
-// Whether a does not stand behind b: by group name, then by position.
+// Returns false when a comes after b, by group name and then by position.
 ZQ_API bool FldCmpFldf(const void* a, const void* b);
 ZQ_API void FldInitModFldListV(_ListHeaderS* list);  // for whoever makes a module
 
@@ -99,7 +99,7 @@ ZQ_API _FldS* FldGrpGetNextPrimKeyFldH(_FldS* field);
 ZQ_API uint32_t FldGrpGetNbOfFldU(const char16_t* group);
 ZQ_API uint32_t FldGrpGetNbOfFldPartOfMainTblU(const char16_t* group);
 ZQ_API uint32_t FldGrpGetNbOfPrimKeyFldU(const char16_t* group);
-// For callers that know no types.
+// These are for callers that don't know the types.
 ZQ_API void* FldGrpFindFldExP(const char16_t* group, const char16_t* name);
 ZQ_API void* FldGrpExFindFldP(const char16_t* group, const char16_t* name);
 ZQ_API void* FldGrpGetNextFldExP(void* field);
@@ -118,11 +118,12 @@ ZQ_API _FldS* FldGetNextH(_FldS* field);  // null gives the first
 ZQ_API _FldS* FldFindNFldH(uint32_t n);   // from 1; null for 0
 ZQ_API _FldS* FldFindFldH(const char16_t* name);
 ZQ_API _FldS* FldFindFldByColNameH(const char16_t* column);
-// Outside the groups of macro-commands, "$" and a digit; by column also outside those that begin "$LST ".
+// These leave out the groups of macro-commands, whose names are "$" and a digit. The search by column also
+// leaves out those whose names begin with "$LST ".
 ZQ_API _FldS* FldFindFldNotInMacroGrpH(const char16_t* name);
 ZQ_API _FldS* FldFindFldNotInMacroGrpByColNameH(const char16_t* column);
 
-// "GROUP.FIELD", as scripts and SQL texts name it, into room for 62 characters.
+// Writes "GROUP.FIELD", as scripts and SQL texts name the field, into room for 62 characters.
 ZQ_API ResultCode FldBuildVarNameF(_FldS* field, char16_t* buffer);
 
 // ---- Notifications. Handlers belong to the data instance; null removes one.
@@ -130,15 +131,15 @@ ZQ_API ResultCode FldBuildVarNameF(_FldS* field, char16_t* buffer);
 using FldDisplayHandler = void (*)(_FldS* field, uint32_t display_code);
 using FldErrorHandler = void (*)(_FldS* field, ResultCode code, const char16_t* text);
 
-ZQ_API FldDisplayHandler FldSetEventHandlerP(FldDisplayHandler handler);  // answers the former one
+ZQ_API FldDisplayHandler FldSetEventHandlerP(FldDisplayHandler handler);  // returns the former one
 ZQ_API void FldSetErrHandlerV(FldErrorHandler handler);
 ZQ_API FldErrorHandler FldGetErrHandlerP();
-// Each calls its handler, where there is one, and raises its event.
+// Each of these calls its handler, where there is one, and raises its event.
 ZQ_API void FldTriggerErrV(_FldS* field, ResultCode code);
 ZQ_API void FldTriggerDispChgV(_FldS* field, uint32_t display_code);
 ZQ_API void FldTriggerPropChgV(_FldS* field, uint32_t property_code);
 
-// The objects of a script or automation world that stand for fields (wrp.h).
+// These serve the objects that stand for fields in scripts and automation (wrp.h).
 ZQ_API void FldRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
                                 WrapperFunc add_reference, WrapperFunc release);
 ZQ_API void* FldGetWrapperObjP(_FldS* field, uint32_t kind);

@@ -10,19 +10,19 @@
 
 // ---- Without a field. The list and the masks may be null.
 
-// A blank text gives a blank db value, or "0" for a numeric multiple choice that is `required`. Texts are
-// padded, but for a formatted string with `trim`. kInvalidValue for a text that is no value of the type and
-// for a number whose integer part does not fit; kBadParameter for a choice without a list, and for a date or
-// a time with a width below 12.
+// Converts a screen form to db form. A blank text gives a blank db value, or "0" for a numeric multiple
+// choice that is `required`. Texts are padded, but for a formatted string with `trim`. Returns kInvalidValue
+// for a text that is no value of the type and for a number whose integer part does not fit; kBadParameter for
+// a choice without a list, and for a date or a time with a width below 12.
 ZQ_API ResultCode FldCnvExtToDbF(const char16_t* screen_value, void* db_value, uint32_t width, uint32_t type,
                                  const char16_t* choices, const char16_t* input_mask, uint32_t display_flags,
                                  bool required, bool trim);
-// The same with `required` and `trim`.
+// Does the same, with `required` and `trim` set.
 ZQ_API ResultCode FldCnvSourceToDbDestF(const char16_t* screen_value, void* db_value, uint32_t width,
                                         uint32_t type, const char16_t* choices, const char16_t* input_mask,
                                         uint32_t display_flags);
-// kInvalidFieldDate for an invalid date, 0xFFFFFFFF for a value that the choice list lacks; the output is
-// blank then.
+// Converts a db form to screen form. Returns kInvalidFieldDate for an invalid date, 0xFFFFFFFF for a value
+// that the choice list lacks; the output is blank then.
 ZQ_API ResultCode FldCnvDbToExtF(const void* db_value, char16_t* screen_value, uint32_t width, uint32_t type,
                                  const char16_t* choices, const char16_t* input_mask,
                                  const char16_t* display_mask, uint32_t display_flags);
@@ -32,19 +32,21 @@ ZQ_API ResultCode FldCnvDbToExtF(const void* db_value, char16_t* screen_value, u
 // A value keeps the db form that was loaded, whatever its screen form rounds or leaves out, until it is
 // changed, cleared or set again.
 
-// With `show_failure` message 2 takes the place of a failure's code, and the answer is 0.
+// Converts a field's value. With `show_failure` the user gets message 2 for a failure, and it returns 0.
 ZQ_API ResultCode FldExCnvValToDbValF(_FldS* field, bool with_event, bool show_failure);
-// Both show a failure. kEventFldValueToDb is raised when a script handles it.
+// These two show a failure. The first raises kEventFldValueToDb when a script handles it.
 ZQ_API ResultCode FldCnvValToDbValF(_FldS* field);
 ZQ_API ResultCode FldCnvValToDbDestF(_FldS* field, void* db_value);  // of the field's db size; no event
-// Leaves the field alone. kBadParameter unless it is a date, a time or both.
+// Gives the value as a packet and leaves the field as it is. Returns kBadParameter unless it is a date, a
+// time or both.
 ZQ_API ResultCode FldCnvValToDatePacketF(_FldS* field, _DatePacketS* packet);
 
-// ---- From the db form to a field's screen form. A failure is shown (message 24 or 27) and answered.
+// ---- From the db form to a field's screen form. A failure is shown (message 24 or 27) and returned.
 
-// For all fields of a row, before the first one is converted. The db form is valid, and no conversion to db
-// form touches it until the field is converted or gets another value: SQL that a handler runs meanwhile reads
-// the row's values, and does not put the old ones back.
+// Tells a field that its db form has just been fetched. It is called for all fields of a row before the first
+// one is converted. From then on the db form is valid, and no conversion to db form touches it until the
+// field is converted or gets another value: SQL that a handler runs meanwhile reads the row's values, and
+// does not put the old ones back.
 ZQ_API void FldSetDbValFetchedV(_FldS* field);
 
 // The events that a conversion raises.
@@ -57,32 +59,35 @@ enum : uint32_t {
   kRaiseGrpAfterValueToDb = 32,
 };
 
-// A db form that is not valid makes the value blank and leaves its state.
+// Converts a field's db form. One that is not valid makes the value blank and leaves its state.
 ZQ_API ResultCode FldExCnvDbValToValF(_FldS* field, bool unchanged, uint32_t events);
 ZQ_API ResultCode FldCnvDbValToValF(_FldS* field, bool unchanged);  // with both events of a field
-// From the caller's db value, as unchanged; the field's own db form stays.
+// Converts the caller's db value, and marks the field as unchanged. The field's own db form stays.
 ZQ_API ResultCode FldCnvDbSourceToValF(const void* db_value, _FldS* field);
 
-// ---- A whole group, without the fields that are out of line. kNotFound when it is unknown or has no others.
+// ---- All fields of a group that are in line. These return kNotFound when the group is unknown or has no
+// such field.
 
-// As unchanged, and never with kEventFldDbToValue. Failures are shown, and the answer is 0.
+// Converts to screen form, and marks the fields as unchanged. kEventFldDbToValue is never raised. Failures
+// are shown, and it returns 0.
 ZQ_API ResultCode FldGrpExCnvAllDbValToValF(const char16_t* group, uint32_t events);
 ZQ_API ResultCode FldGrpCnvAllDbValToValF(const char16_t* group);  // with all its events
-// The same; when `silent`, the first failure ends it and is the answer.
+// Converts to db form. Failures are shown, and it returns 0; with `silent` the first one ends it and is
+// returned.
 ZQ_API ResultCode FldGrpExCnvAllValToDbValF(const char16_t* group, uint32_t events, bool silent);
 ZQ_API ResultCode FldGrpCnvAllValToDbValF(const char16_t* group);  // with both events, not silent
 
 // ---- Between program form and screen form, by a field's definition. The field's own value is not touched.
 
-// What can't be converted gives an empty text, and 0. `size` counts bytes for raw data.
+// For what can't be converted they give an empty text, and return 0. `size` counts bytes for raw data.
 ZQ_API ResultCode FldCnvValFromProgToExtWithFldF(const char16_t* program_value, char16_t* buffer,
                                                  uint32_t size, _FldS* field);
-// The same. Numbers and choices come padded to the size; kBadHandle for a size below 2.
+// Pads numbers and choices to the size. Returns kBadHandle for a size below 2.
 ZQ_API ResultCode FldCnvValFromExtToProgWithFldF(const char16_t* screen_value, char16_t* buffer,
                                                  uint32_t size, _FldS* field);
-// For scripts: never padded, never cut. Out: the buffer (may be null) when the text fits it, else a new
-// kernel block and `caller_frees`; kOutOfMemory without memory. Raw data of 4 or 8 bytes gives the text of a
-// handle, any other kBadParameter.
+// Gives scripts the program form, which is never padded nor cut. It comes in the buffer (may be null) when it
+// fits, else in a new kernel block, and `caller_frees` is set. Returns kOutOfMemory without memory. Raw data
+// of 4 or 8 bytes gives the text of a handle, any other kBadParameter.
 ZQ_API ResultCode FldCnvTxtToPrgValF(_FldS* field, const char16_t* screen_value, char16_t* buffer,
                                      uint32_t size, char16_t** program_value, bool* caller_frees);
 
@@ -98,9 +103,11 @@ enum _FldCopyOptionE : uint32_t {
   kCopyOnlyKeys = 64,      // groups: on both sides
 };
 
-// The destination is drawn and raises kEventFldAnswerChanged; the answer is that of the drawing.
+// Copies a value. The destination raises kEventFldAnswerChanged and is drawn; what the drawing returns is
+// returned.
 ZQ_API ResultCode FldCopyFldToFldF(_VsScrnS* screen, _FldS* source, _FldS* destination, uint32_t options);
-// Fields that are out of line, too. It ends at the first failure; kNotFound for an unknown group.
+// Copies the values of a group, also of fields that are out of line, up to the first failure. Returns
+// kNotFound for an unknown group.
 ZQ_API ResultCode FldGrpCopyAllFldToFldF(_VsScrnS* screen, const char16_t* source,
                                          const char16_t* destination, uint32_t options);
 
@@ -108,6 +115,6 @@ ZQ_API ResultCode FldGrpCopyAllFldToFldF(_VsScrnS* screen, const char16_t* sourc
 
 enum : uint32_t { kStampForUpdate = 1, kStampForInsert = 2 };
 
-// Puts the present moment into both forms of the fields that ask for it, in line or not; message 68 for one
-// that is no date or time. kNotFound for an unknown or empty group.
+// Puts the present moment into both forms of the fields that ask for it, in line or not. For one that is no
+// date or time the user gets message 68. Returns kNotFound for an unknown or empty group.
 ZQ_API ResultCode FldGrpStampAllStampableFldF(const char16_t* group, uint32_t occasions);

@@ -3,13 +3,14 @@
 // field keeps what was fetched beside its db form, and lines take it along. A statement that binds the field
 // writes that back, until the field gets another value. Documents take it along, too.
 //
-// Lists and documents that keep screen forms only hold what these do not show in the same way.
+// Lists and documents that keep only screen forms hold in this way, too, what those do not show.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"
 
-// Behind FldSetDbValFetchedV. The bytes are copied; what they mean is the database interface's business.
+// Keeps what was fetched. It is called after FldSetDbValFetchedV. The bytes are copied; only the database
+// interface knows what they mean.
 ZQ_API void FldKeepWholeDbValV(_FldS* field, const void* whole, uint32_t size);
-// Null when the db form is all there is. Size 0: there is more, and nobody knows it any longer. The bytes are
-// the field's.
+// Returns these bytes, which stay the field's, or null when the db form is all there is. With the size 0
+// there was more, and nobody knows it any longer.
 ZQ_API const void* FldGetWholeDbValP(const _FldS* field, uint32_t* size);

@@ -8,7 +8,7 @@
 //
 // Buffers are the caller's, need no alignment and hold their whole form; a compact line takes at most 4 bytes
 // per field more than a whole one. Sizes count bytes. A group that is unknown, or has no field for the form,
-// answers kNotFound or the size 0; a missing buffer gives kBadParameter.
+// returns kNotFound or the size 0; a missing buffer gives kBadParameter.
 #pragma once
 
 #include "zqkrnl/base.h"
@@ -17,8 +17,8 @@
 
 ZQ_API uint32_t FldComputeAllGrpFldValSizeU(const char16_t* group);
 ZQ_API ResultCode FldCopyAllGrpFldToBufF(const char16_t* group, void* line);
-ZQ_API uint32_t FldGrpPackLineBufU(const char16_t* group, const void* line,
-                                   void* compact);  // answers its size
+// Makes a compact line and returns its size.
+ZQ_API uint32_t FldGrpPackLineBufU(const char16_t* group, const void* line, void* compact);
 ZQ_API void FldGrpUnpackLineBufV(const char16_t* group, const void* compact, void* line);
 
 // ---- Keys
@@ -28,9 +28,10 @@ ZQ_API ResultCode FldGrpCopyPrimKeyValToBufF(const char16_t* group, void* key);
 // With `convert` each screen form is first brought to db form, as by FldExCnvValToDbValF.
 ZQ_API ResultCode FldGrpExCopyPrimKeyValToBufF(const char16_t* group, void* key, bool convert,
                                                bool with_event);
-// Into both forms of the key fields.
+// Writes the key into both forms of the key fields.
 ZQ_API ResultCode FldGrpSetPrimKeyValFromBufF(const char16_t* group, const void* key, bool unchanged);
-// The other slots of the line stay as they are.
+// Copies the key into a whole line, whose other slots stay as they are.
 ZQ_API ResultCode FldGrpCopyPrimKeyBufToLineBufF(const char16_t* group, const void* key, void* line);
-// Brings the key fields to db form, as far as they equal the key. 0 when all do, or there are none; else -1.
+// Compares the key fields with a key. Each is first brought to db form, up to the one that differs. Returns 0
+// when all are equal, or there are none; else -1.
 ZQ_API int32_t FldCmpPrimKeyF(const char16_t* group, const void* key, bool with_event);

@@ -5,20 +5,21 @@
 #include "zqkrnl/vsw.h"
 
 // Opens the modal memo window over the top-level window of `window` (null: the father window). What the user
-// saves becomes the value and is shown on the screen, which may be null. kSuccess whether saved or not;
-// kBadHandle for a bad field and without a window, kBadParameter for a field of bytes.
+// saves becomes the value and is shown on the screen, which may be null. Returns kSuccess whether the user
+// has saved or not, kBadHandle for a bad field and without a window, kBadParameter for a field of bytes.
 ZQ_API ResultCode FldOpenMemoEdtF(WindowHandle window, _VsScrnS* screen, _FldS* field);
 ZQ_API int64_t FldProcessMemoMsgL(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam);
 
 // ---- In an editor window over a virtual screen. A data instance has one at a time.
 
-// Opens it on a new screen, which goes with the window; a former one is closed first. What is changed becomes
-// the value when it closes, and is shown on `form_screen`; that and `editor` may be null. kProgrammerRefused
-// when the former one stays, kBadHandle, kBadParameter for a field of bytes, kOutOfMemory.
+// Opens the window on a new screen, which is deleted with it; a former window is closed first. A changed text
+// becomes the value when the window closes, and is shown on `form_screen`; that and `editor` may be null.
+// Returns kProgrammerRefused when the former window stays, kBadHandle, kBadParameter for a field of bytes,
+// kOutOfMemory.
 ZQ_API ResultCode FldOpenMemoInVsF(WindowHandle parent, _VsScrnS* form_screen, _FldS* field, uint32_t columns,
                                    uint32_t lines, _VsEdtS** editor);
 ZQ_API ResultCode FldCloseMemoF();  // kProgrammerRefused when it stays
-// Its callbacks.
+// The callbacks of that window.
 ZQ_API uint32_t FldFetchLinef(_VsEdtS* editor);
 ZQ_API uint32_t FldAskForTerminatef(_VsEdtS* editor);  // refuses a text that is too long, with a message
 ZQ_API void FldTerminateEditv(_VsEdtS* editor);        // stores a changed text and deletes the memo's screen

@@ -2,7 +2,7 @@
 //
 // A null, foreign or deleted handle gives kBadHandle, or null, 0 or false; a null output pointer gives
 // kBadParameter. Texts that are handed out stay the field's, until that property changes; those that may be
-// absent are null then. Texts that are given are copied without their trailing blanks; a setter answers
+// absent are null then. Texts that are given are copied without their trailing blanks; a setter returns
 // kOutOfMemory without memory. A change that shows is passed on to the field's controls and raises
 // kEventFldDisplayChanged and kEventFldPropertyChanged.
 #pragma once
@@ -12,16 +12,16 @@
 // ---- Names
 
 ZQ_API ResultCode FldGetNameF(_FldS* field, const char16_t** name);
-ZQ_API ResultCode FldGetGrpNameF(_FldS* field,
-                                 const char16_t** name);  // empty when the group has been deleted
+// The name is empty when the group has been deleted.
+ZQ_API ResultCode FldGetGrpNameF(_FldS* field, const char16_t** name);
 ZQ_API ResultCode FldGetModF(_FldS* field, _ModuleS** module);
 ZQ_API ResultCode FldGetPropNameF(_FldS* field, const char16_t** name);  // its name when it has none
 ZQ_API ResultCode FldSetPropNameF(_FldS* field, const char16_t* name);   // at most 80 characters
 ZQ_API ResultCode FldGetAttachedTblNameF(_FldS* field, const char16_t** table);
 ZQ_API ResultCode FldGetAttachedColNameF(_FldS* field, const char16_t** column);
-ZQ_API ResultCode FldGetAttachedColPhysNameF(_FldS* field,
-                                             const char16_t** column);  // as the database calls it
-// The atoms with its SQL texts. The getters copy into room for 81 characters.
+// Gives the name by which the database knows the column.
+ZQ_API ResultCode FldGetAttachedColPhysNameF(_FldS* field, const char16_t** column);
+// The names of the atoms that hold the field's SQL texts. The getters copy into room for 81 characters.
 ZQ_API ResultCode FldGetJoinAtomNameF(_FldS* field, char16_t* name);
 ZQ_API ResultCode FldChgJoinAtomNameF(_FldS* field, const char16_t* name);
 ZQ_API ResultCode FldGetChoiceListAtomNameF(_FldS* field, char16_t* name);
@@ -42,7 +42,8 @@ ZQ_API Bcd* FldGetMinValH(_FldS* field);  // the field's own, or null
 ZQ_API Bcd* FldGetMaxValH(_FldS* field);
 
 ZQ_API bool FldIsChoiceTypeB(_FldS* field);
-// By its type (but for the logical one), by SQL, or by a list of its own.
+// Returns whether the field has choices: by its type (but for the logical one), by SQL, or by a list of its
+// own.
 ZQ_API bool FldIsChoiceAvailableB(_FldS* field);
 ZQ_API bool FldIsMemoTypeB(_FldS* field);
 ZQ_API bool FldIsNumTypeB(_FldS* field);
@@ -53,7 +54,7 @@ ZQ_API bool FldIsDbNumTypeB(_FldS* field);
 ZQ_API ResultCode FldGetLogPosF(_FldS* field, uint32_t* position);
 ZQ_API bool FldGrpIsFirstFldB(_FldS* field);
 ZQ_API bool FldGrpIsLastFldB(_FldS* field);
-// Columns and lines of a virtual screen; 0 is no place.
+// Places are columns and lines of a virtual screen; 0 is no place.
 ZQ_API ResultCode FldGetPromptVsPosF(_FldS* field, uint32_t* x, uint32_t* y);
 ZQ_API ResultCode FldSetPromptPosInVsF(_FldS* field, uint32_t x, uint32_t y);
 ZQ_API ResultCode FldGetValPosInVsF(_FldS* field, uint32_t* x, uint32_t* y);
@@ -78,7 +79,7 @@ ZQ_API ResultCode FldSetHelpF(_FldS* field, const char16_t* help);   // null: no
 ZQ_API ResultCode FldGetChoiceListF(_FldS* field, const char16_t** choices);
 ZQ_API _ListHeaderS* FldGetAttrListP(_FldS* field);  // attr.h
 
-// The setters of these three answer kBadParameter for null.
+// The setters of these three return kBadParameter for null.
 ZQ_API ResultCode FldGetCdnCmdF(_FldS* field, const char16_t** formula);
 ZQ_API ResultCode FldSetCdnCmdF(_FldS* field, const char16_t* formula);
 // The input mask. A format mask that is not valid becomes an empty one; the value keeps size and meaning.
@@ -88,7 +89,7 @@ ZQ_API ResultCode FldChgStrMaskF(_FldS* field, const char16_t* mask);
 // needs more room gives kBadParameter.
 ZQ_API ResultCode FldGetNumMaskF(_FldS* field, const char16_t** mask);
 ZQ_API ResultCode FldChgNumMaskF(_FldS* field, const char16_t* mask, bool resize);
-// True for a blank text and for a field without a regular expression.
+// Returns true for a blank text and for a field without a regular expression.
 ZQ_API bool FldMatchInputMaskB(_FldS* field, const char16_t* text);
 
 // ---- Attributes
@@ -119,7 +120,8 @@ ZQ_API bool FldIsUserFlagB(_FldS* field);
 ZQ_API bool FldIsEchoOffB(_FldS* field);
 ZQ_API bool FldIsDefValChangeableB(_FldS* field);
 ZQ_API bool FldIsAutoSkipB(_FldS* field);
-// As its attributes say; else when it is shown, is no memo, and a column, a join or an expression fills it.
+// Returns what the field's attributes say. Without such an attribute a field is searchable when the program
+// shows it, it is no memo, and a column, a join or an expression fills it.
 ZQ_API bool FldIsSearchableB(_FldS* field);
 
 // ---- The state of the value
@@ -130,12 +132,13 @@ ZQ_API bool FldIsValSetB(_FldS* field);
 ZQ_API bool FldIsValValidB(_FldS* field);
 ZQ_API bool FldIsValChgB(_FldS* field);
 ZQ_API bool FldIsFlagSetB(_FldS* field, uint32_t user_flag);  // 1 to 9
-// Blank: nothing but blanks and the literals of a format mask; raw data: nothing but zeros.
+// These return whether a value is blank: nothing but blanks and the literals of a format mask, or for raw
+// data nothing but zeros.
 ZQ_API bool FldIsValNullB(_FldS* field);
 ZQ_API bool FldIsFmtValNullB(_FldS* field, const char16_t* screen_value);
 ZQ_API bool FldIsDbValNullB(_FldS* field);
 
-// Of a whole group; fields that are out of line do not count, but for FldGrpIsAnyValChgExceptB.
+// These ask about a whole group. Fields that are out of line do not count, but for FldGrpIsAnyValChgExceptB.
 ZQ_API bool FldGrpIsThisFlagSetInAnyFldB(const char16_t* group, uint32_t user_flag);
 ZQ_API bool FldGrpIsAnyValChgB(const char16_t* group);
 ZQ_API bool FldGrpIsAnyValChgExceptB(const char16_t* group, _FldS* field);  // changed and not blank
@@ -157,11 +160,12 @@ ZQ_API bool FldIsClassicFldB(_FldS* field);  // bound to no control: a virtual s
 
 // ---- For property editors. Texts are in the current language, and cut to the sizes.
 
-// The label and the value of one row, from 0; kNotFound behind the last. A password shows as asterisks.
+// Gives the label and the value of one row, from 0. Returns kNotFound after the last. A password shows as
+// asterisks.
 ZQ_API ResultCode FldGetPropInfoF(_FldS* field, uint32_t row, char16_t* name, uint32_t name_size,
                                   char16_t* value, uint32_t value_size);
 
-// The values that are computed.
+// The properties whose values are computed.
 enum _FldDecodedPropE : uint32_t {
   kFldPropFullName = 0,
   kFldPropTypeName = 1,
@@ -173,5 +177,6 @@ enum _FldDecodedPropE : uint32_t {
   kFldPropRequired = 7,
   kFldPropChanged = 8,
 };
-// Empty for a bad handle; "???" and an internal error for any other number.
+// Writes such a value. The text is empty for a bad handle. Any other number gives "???" and an internal
+// error.
 ZQ_API void FldDecodePropValV(uint32_t property, _FldS* field, char16_t* buffer, uint32_t size);

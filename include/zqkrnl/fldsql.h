@@ -4,7 +4,7 @@
 // of the select list is fetched into one. "GROUP.FIELD" names a field anywhere; a plain name is looked for
 // as the search mode says, within each group first as an attached column and then as a field's name.
 //
-// A field that is null, foreign or deleted answers kBadHandle, or null, 0 or false; a missing argument gives
+// A field that is null, foreign or deleted returns kBadHandle, or null, 0 or false; a missing argument gives
 // kBadParameter. A null virtual screen is the default one.
 #pragma once
 
@@ -21,15 +21,15 @@ enum _FldSearchModeE : uint32_t {
   kSearchWithMessages = 0x80  // in a mode word: tell the user of each name that is not found
 };
 
-// ---- Inputs. `groups`: names separated by commas, 255 characters at most. All answer the number of names
-// that could not be bound.
+// ---- Inputs. `groups` holds names separated by commas, 255 characters at most. These return the number of
+// names that could not be bound.
 
 // Brings the fields that the text names to db form and binds those buffers to the cursor, which gets the
 // text.
 ZQ_API uint32_t FldSubstSqlFldArgU(_FVSqlS* cursor, const char16_t* sql, const char16_t* groups,
                                    uint32_t mode_word);
-// The same into a new list of named values, null for a text without inputs. The caller frees it with
-// DbArgFreeV, also after failures.
+// Does the same, but binds the buffers to a new list of named values, which is null for a text without
+// inputs. The caller frees it with DbArgFreeV, also after failures.
 ZQ_API uint32_t FldCreateSqlBindListU(const char16_t* sql, const char16_t* groups, uint32_t mode_word,
                                       _DbArgS** list);
 // Binds the inputs that are still open to fields, which are brought to db form at each execution.
@@ -38,36 +38,36 @@ ZQ_API uint32_t FldBindFVSqlVarOldWayU(_FVSqlS* statement, const char16_t* group
 
 // ---- Outputs
 
-// Ties the outputs that are still free to fields; answers the number of those that find none.
+// Ties the outputs that are still free to fields; returns the number of those that find none.
 ZQ_API uint32_t FldAssociateFVSqlArgOldWayU(_FVSqlS* statement, const char16_t* group, uint32_t search_mode,
                                             uint32_t show_messages);
 
-// Defines each column on the db form of the field that is attached to it, and executes the cursor. kNotFound
-// after a message for a column without a field. Such a cursor is closed with FldCloseSqlHndF.
+// Defines each column on the db form of the field that is attached to it, and executes the cursor. Returns
+// kNotFound after a message for a column without a field. Such a cursor is closed with FldCloseSqlHndF.
 ZQ_API ResultCode FldBindGrpFldToSqlColF(_FVSqlS* cursor, const char16_t* sql, const char16_t* group,
                                          uint32_t search_mode);
-// The same on a new cursor of the current data connection. Null after a failure.
+// Does the same on a new cursor of the current data connection, and returns it, or null after a failure.
 ZQ_API _FVSqlS* FldSqlCompileAndSubstVarH(const char16_t* sql, int32_t option, const char16_t* group,
                                           uint32_t search_mode, uint32_t parameter);
-// Fetches a row into those fields and marks them changed and not validated, also behind the last row
+// Fetches a row into those fields and marks them changed and not validated, also after the last row
 // (kNotFound). With `convert` they get their screen form and are drawn. A failure of the database has been
 // shown.
 ZQ_API ResultCode FldSqlFetchToFldF(_FVSqlS* cursor, _VsScrnS* screen, bool convert);
-ZQ_API ResultCode FldCloseSqlHndF(_FVSqlS* cursor);  // answers what DbCloseF does
+ZQ_API ResultCode FldCloseSqlHndF(_FVSqlS* cursor);  // returns what DbCloseF does
 ZQ_API void FldSqlCleanUpTaskV();  // no cursor of the data instance has such fields any more
 
-// The first column of the first row becomes the field's value, which is marked changed. kNotFound and a blank
-// value without a row, kSqlParseError for a text that the database refuses; 0 and no change when an input
-// finds no field.
+// Gives the field the first column of the text's first row, and marks it changed. Without a row the value is
+// blank, and it returns kNotFound. Returns kSqlParseError for a text that the database refuses. When an input
+// finds no field it returns 0, and nothing is changed.
 ZQ_API ResultCode FldSqlGetDefValF(_DbConnectS* connection, const char16_t* sql, _VsScrnS* screen,
                                    _FldS* field);
 
 // ---- Joins: a statement that fills other fields once a field has a value. A null connection is the current
 // data connection.
 
-// Runs the text against the group and fetches its first row into the fields, which count as changed unless
-// `field` is given and unchanged. kNotFound without a row, and when an input finds no field. With `redraw` 1
-// they are drawn.
+// These run the text against the group and fetch its first row into the fields, which count as changed unless
+// `field` is given and unchanged. They return kNotFound without a row, and when an input finds no field. With
+// `redraw` 1 they are drawn.
 ZQ_API ResultCode FldFVSqlExExecJoinF(_DbConnectS* connection, _FldS* field, const char16_t* sql,
                                       uint32_t option, const char16_t* group, _VsScrnS* screen,
                                       uint32_t redraw);
@@ -76,74 +76,80 @@ ZQ_API ResultCode FldFVSqlExecJoinF(_FldS* field, const char16_t* sql, uint32_t 
 ZQ_API ResultCode FldSqlExecJoinF(_DbConnectS* connection, _FldS* field, const char16_t* sql, uint32_t serial,
                                   const char16_t* group, _VsScrnS* screen, uint32_t redraw);
 
-// The field's own join, between kEventFldBeforeJoin and kEventFldAfterJoin. The answer is that of the latter:
-// 0, kProgrammerRefused or kNotFound; any other is shown and becomes kNotFound. A blank value runs none; a
-// field without a join text gives a message and 0.
+// These run the field's own join, between kEventFldBeforeJoin and kEventFldAfterJoin. They return what the
+// latter does: 0, kProgrammerRefused or kNotFound; any other code is shown and becomes kNotFound. For a blank
+// value no join runs. A field without a join text gives a message, and they return 0.
 ZQ_API ResultCode FldExExecJoinF(_DbConnectS* connection, _VsScrnS* screen, _FldS* field, uint32_t redraw);
 ZQ_API ResultCode FldExecJoinF(_VsScrnS* screen, _FldS* field, uint32_t redraw);
-// For a value that nobody has typed, and that may be taken back: fills what the field's join shows outside
-// the table, without those events. The columns of the table wait for the validation.
+// These are for a value that nobody has typed, and that may be taken back. They fill what the field's join
+// shows outside the table, without those events. The columns of the table wait for the validation.
 ZQ_API void FldShowNamesV(_VsScrnS* screen, _FldS* field);
 ZQ_API void FldGrpShowNamesV(const char16_t* group, _VsScrnS* screen);
-// Those of the group's valid fields with kAttrJoin or kAttrJoinWithGroup. `count` may be null; it gets the
-// number of fields with such an attribute.
+// These run the joins of a group's fields with kAttrJoin or kAttrJoinWithGroup, as far as they are valid.
+// `count` (may be null) gets the number of all fields with such an attribute.
 ZQ_API void FldGrpExExecAllJoinV(_DbConnectS* connection, const char16_t* group, _VsScrnS* screen,
                                  uint32_t redraw, uint32_t* count);
 ZQ_API void FldGrpExecAllJoinV(const char16_t* group, _VsScrnS* screen, uint32_t redraw);
 
 // ---- The SQL texts of a field. They stay their atom's or the field's, until that is changed or deleted.
 
-// An atom whose name ends in ":$CONNECT=NAME" also sets `connection`, which may be null. kNotFound without
-// such an atom; kAlreadyShown after a message without such a connection.
+// Gives the SQL text of an atom. When its name ends in ":$CONNECT=NAME" it also sets `connection`, which may
+// be null. Returns kNotFound when there is no such atom, kAlreadyShown after a message when there is no such
+// connection.
 ZQ_API ResultCode FldGetAtomSqlCmdF(const char16_t* atom, const char16_t** sql, _DbConnectS** connection);
-// That of the card group of the active instance of the field's group, or null.
+// Returns the connection that the field's group has in its card, or null when its active instance is in none.
 ZQ_API _DbConnectS* FldGetGrpConnectionH(_FldS* field);
 
-// The text that was set, else that of the field's choice atom, else null.
+// These return the text that was set, else that of the field's choice atom, else null.
 ZQ_API const char16_t* FldGetChoiceListSqlCmdExPsz(_FldS* field, _DbConnectS** connection);
 ZQ_API const char16_t* FldGetChoiceListSqlCmdPsz(_FldS* field);
-// The text that was set, else that of the field's join atom, else one that is built from a join of the
-// group's spicing, else null.
+// These return the text that was set, else that of the field's join atom, else one that is built from a join
+// of the group's spicing, else null.
 ZQ_API const char16_t* FldGetJoinSqlCmdExPsz(_FldS* field, _DbConnectS** connection);
 ZQ_API const char16_t* FldGetJoinSqlCmdPsz(_FldS* field);
-// The field keeps a copy; null removes the text.
-// kOutOfMemory without memory.
+// These set the text, of which the field keeps a copy; null removes it. They return kOutOfMemory without
+// memory.
 ZQ_API ResultCode FldSetChoiceListSqlCmdF(_FldS* field, const char16_t* sql);
 ZQ_API ResultCode FldSetJoinSqlCmdF(_FldS* field, const char16_t* sql);
 
 // ---- The choice list of a field (choice.h)
 
-// Reads it by SQL, between kEventFldBeforeChoice and kEventFldAfterChoice. kAlreadyShown after a failure that
-// was shown, which leaves the field without choices.
+// Reads the list by SQL, between kEventFldBeforeChoice and kEventFldAfterChoice. Returns kAlreadyShown after
+// a failure that was shown, which leaves the field without choices.
 ZQ_API ResultCode FldReadChoiceListF(_FldS* field);
 ZQ_API ResultCode FldRefreshChoiceListF(_FldS* field);  // only with kAttrChoicesOnce or kAttrChoicesEachTime
-// At the start of a program: takes those two attributes away where the field or its control cannot have them,
-// with a message unless `silent`, and reads a list that is due.
+// Prepares the list at the start of a program. It takes kAttrChoicesOnce and kAttrChoicesEachTime away where
+// the field or its control cannot have them, with a message unless `silent`, and reads a list that is due.
 ZQ_API ResultCode FldBuildInitialChoiceListF(_FldS* field, bool silent);
 ZQ_API void FldBuildAllInitialChoiceListV();  // of all fields of a choice type
 
-// The field keeps a copy; null removes its list. kOutOfMemory and no list without memory. A list that SQL has
-// read once is read again before it is offered and for a value that it lacks; one that is given here is not.
+// Gives the field a copy of the list; null removes its list. Returns kOutOfMemory without memory: the field
+// has no list then. A list that SQL has read once is read again before it is offered, and for a value that it
+// lacks; one that is given here is not.
 ZQ_API ResultCode FldChgChoiceListExF(_FldS* field, const char16_t* list, bool notify);
 ZQ_API ResultCode FldChgChoiceListF(_FldS* field, const char16_t* list);  // with notification
 
-// Sent to the main window when other actions may be possible, and before the key of one is obeyed.
+// This message is sent to the main window when other actions may be possible, and before the key of one is
+// obeyed.
 inline constexpr uint32_t PRGM_INFOCHANGED = 1040;
-// Passes a new list on to controls and handlers. `was_available`: FldIsChoiceAvailableB before the change.
+// These pass a new list on to controls and handlers. `was_available` is what FldIsChoiceAvailableB returned
+// before the change.
 ZQ_API void FldNotifyChoiceListChgV(_FldS* field, bool was_available);
 ZQ_API ResultCode FldTriggerChoiceListChgF(_FldS* field, bool was_available);
 ZQ_API ResultCode FldCheckChoiceSizeF(_FldS* field);  // a message when a code is longer than the value
 
-// A list "@NAME" that is not read by SQL becomes the global text of that name, where there is one.
+// Replaces a list "@NAME" that is not read by SQL by the global text of that name, where there is one.
 ZQ_API void FldResolveFldAtChoiceListV(_FldS* field);
 ZQ_API void FldResolveAtChoiceListV();  // of all fields
 
-// 0 none, 1 kAttrRefreshChoices1, 2 kAttrRefreshChoices2; kBadParameter for another mode.
+// The mode is 0, or 1 for kAttrRefreshChoices1, or 2 for kAttrRefreshChoices2. Setting another one returns
+// kBadParameter.
 ZQ_API uint32_t FldGetAutoRefreshChoiceListModeE(_FldS* field);
 ZQ_API ResultCode FldSetAutoRefreshChoiceListModeF(_FldS* field, uint32_t mode);
-// kAttrRefuseUnknownChoice; kBadMode for a field that is of no choice type.
+// These get and set kAttrRefuseUnknownChoice. Setting it returns kBadMode for a field that is of no choice
+// type.
 ZQ_API bool FldIsUnknownChoiceInvalidateValueB(_FldS* field);
 ZQ_API ResultCode FldSetIsUnknownChoiceInvalidateValueF(_FldS* field, bool on);
-// kAttrCopyUnknownChoice; kBadMode for a field that is no single choice.
+// These get and set kAttrCopyUnknownChoice. Setting it returns kBadMode for a field that is no single choice.
 ZQ_API bool FldIsIntValueCopiedIfUnknownChoiceB(_FldS* field);
 ZQ_API ResultCode FldSetIsIntValueCopiedIfUnknownChoiceF(_FldS* field, bool on);

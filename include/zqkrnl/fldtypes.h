@@ -54,8 +54,8 @@ enum _FldAttrE : uint32_t {
   kAttrEchoOff = 0x8,    // a password
   kAttrNotUpdated = 0x10,
   kAttrKey = 0x20,
-  kAttrNotInMainTable = 0x40,  // comes by itself when the field has no column
-  kAttrJoin = 0x80,            // after a validation and when the group's joins run
+  kAttrNotInMainTable = 0x40,  // set by itself when the field has no column
+  kAttrJoin = 0x80,            // its join runs after a validation, and with the group's joins
   kAttrJoinRequired = 0x100,   // a join that fails makes the value invalid
   kAttrDefaultBySql = 0x200,
   kAttrRequired = 0x400,
@@ -145,7 +145,7 @@ enum _FldReasonE : uint32_t {
   kReasonTyped = 8,
   kReasonChosen = 9,  // or reformatted by a validation
   kReasonMemoEdited = 10,
-  kReasonNone = 0xFFFFFFFF,  // of a change that leaves the state alone and raises no event
+  kReasonNone = 0xFFFFFFFF,  // for a change that leaves the state alone and raises no event
 };
 
 enum _FldDisplayCodeE : uint32_t {

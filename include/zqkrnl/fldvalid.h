@@ -16,7 +16,7 @@
 // in the status bar, to call the error handler and to raise kEventFldError; the keys that wait for the window
 // are dropped. `screen` and `window` are those of the field's form, or null.
 //
-// A field that is null, foreign or deleted, also by a handler on the way, answers kBadHandle; a missing text
+// A field that is null, foreign or deleted, also by a handler on the way, returns kBadHandle; a missing text
 // gives kBadParameter.
 #pragma once
 
@@ -24,7 +24,7 @@
 
 // ---- Characters
 
-// The argument of kEventFldCharacterCheck. An answer other than 0 refuses the character.
+// The argument of kEventFldCharacterCheck. A handler that returns anything but 0 refuses the character.
 struct _FldChrCheckInfoS {
   static constexpr uint16_t kTag = 286;
 
@@ -36,12 +36,12 @@ struct _FldChrCheckInfoS {
 
 inline constexpr uint32_t kNoMaskPosition = 0xFFFFFFFF;
 
-// Whether the field takes the character, which gets the case that the type or the mask asks for. With `point`
-// the decimal separator is "." instead of the locale's.
+// Checks whether the field takes the character, which gets the case that the type or the mask asks for. With
+// `point` the decimal separator is "." instead of the locale's.
 ZQ_API ResultCode FldCheckChrByTypeF(WindowHandle window, _FldS* field, char16_t* character,
                                      uint32_t caller_word, uint32_t mask_position, bool point, bool report,
                                      bool with_event);
-// The same for a typed key: empties the error list, raises the event and reports.
+// Does the same for a typed key: empties the error list, raises the event and reports.
 ZQ_API ResultCode FldValidChrF(WindowHandle window, _FldS* field, char16_t* character, uint32_t caller_word,
                                uint32_t mask_position);
 
@@ -49,8 +49,9 @@ ZQ_API ResultCode FldValidChrF(WindowHandle window, _FldS* field, char16_t* char
 
 enum _FldCheckOptionE : uint32_t {
   kCheckNoCharacterEvent = 1,
-  kCheckQuietly = 2,   // a value that is reformatted is not drawn, marked changed or announced
-  kCheckTypeOnly = 4,  // it may be blank, and limits don't count: bounds, least size, expression, check digit
+  kCheckQuietly = 2,  // a value that is reformatted is not drawn, marked changed or announced
+  // The value may be blank, and its limits don't count: bounds, least size, expression, check digit.
+  kCheckTypeOnly = 4,
   kCheckRequiredNoLimits = 8,
 };
 
@@ -59,13 +60,13 @@ enum _FldCheckOptionE : uint32_t {
 // raises kEventFldAnswerChanged, also when the check fails afterwards. Raw data always passes.
 ZQ_API ResultCode FldCheckValF(_VsScrnS* screen, WindowHandle window, _FldS* field, char16_t* text,
                                uint32_t options);
-ZQ_API ResultCode FldCheckCurValF(_VsScrnS* screen, WindowHandle window,
-                                  _FldS* field);  // the field's own value
+// Checks the field's own value in this way.
+ZQ_API ResultCode FldCheckCurValF(_VsScrnS* screen, WindowHandle window, _FldS* field);
 
 enum _FldCheckModeE : uint32_t { kModeFull = 0, kModeTypeOnly = 1, kModeRequiredNoLimits = 2 };
 
 // Checks a copy of the text, cut to the field's size, without events. The error list is emptied, and gets a
-// failure. `truncated` may be null. kOutOfMemory without memory.
+// failure. `truncated` may be null. Returns kOutOfMemory without memory.
 ZQ_API ResultCode FldIsThisValValidF(_VsScrnS* screen, WindowHandle window, _FldS* field, uint32_t mode,
                                      const char16_t* text, bool* truncated);
 
@@ -75,11 +76,11 @@ ZQ_API ResultCode FldIsThisValValidF(_VsScrnS* screen, WindowHandle window, _Fld
 
 inline constexpr uint32_t kFormatOnly = kCheckNoCharacterEvent;  // as an option: nothing but the check
 
-// Reports a failure. `error_text` (may be null; room for `size` characters with the terminator) gets what the
-// user reads of it, else an empty text.
+// Validates a field and reports a failure. `error_text` (may be null; room for `size` characters with the
+// terminator) gets what the user reads of a failure, else an empty text.
 ZQ_API ResultCode FldValidAndFormatValF(_VsScrnS* screen, WindowHandle window, _FldS* field, uint32_t options,
                                         char16_t* error_text, uint32_t size);
-// These two empty the error list first.
+// These two do the same, but empty the error list first.
 ZQ_API ResultCode FldValidValF(_VsScrnS* screen, WindowHandle window, _FldS* field);
 ZQ_API ResultCode FldExValidValF(_VsScrnS* screen, WindowHandle window, _FldS* field, char16_t* error_text,
                                  uint32_t size);
@@ -94,10 +95,10 @@ enum _FldValidClassE : uint32_t {
   kClassNone = 3,
 };
 
-// Validates the fields of the class that are in line, with `stop` up to the first that fails. That one gives
-// the answer and `failed_field`; an unknown group answers 0. A field that fails where the user can't reach it
-// is made visible and selectable with a message (not in Tavrix mode), and `made_visible` becomes ~0. Both
-// places to fill may be null.
+// Validates the fields of the class that are in line, with `stop` up to the first that fails. Returns the
+// code of the first failure, whose field goes to `failed_field`; 0 also for an unknown group. A field that
+// fails where the user can't reach it is made visible and selectable with a message (not in Tavrix mode), and
+// `made_visible` becomes ~0. Both places to fill may be null.
 ZQ_API ResultCode FldGrpExValidAllValF(const char16_t* group, uint32_t field_class, bool stop,
                                        bool clear_errors, _VsScrnS* screen, WindowHandle window,
                                        _FldS** failed_field, uint32_t* made_visible);

@@ -19,7 +19,7 @@
 //   kBadParameter   a document of another kind or layout, or one that ends early; a file that can't be made
 //   kNotFound       no such file; a list without a current line to read a line into
 //   kAlreadyShown   damaged counts, flags or lengths
-//   kOutOfMemory    also for XML that can't be written; a binary file answers the code of its failed write
+//   kOutOfMemory    also for XML that can't be written; a binary file returns the code of its failed write
 #pragma once
 
 #include "zqkrnl/fldtypes.h"
@@ -30,11 +30,11 @@ enum _DocumentOptionE : uint32_t {
   kDocInstanceState = 0x1,  // the current line, the deleted lines, whether all lines were read
   kDocLineStates = 0x2,     // without them all lines come back as inserted
   kDocValueStates = 0x4,    // without them all values come back as changed
-  kDocAllowances = 0x8,     // written with kDocInstanceState; on reading: take them
-  // Of XML:
+  kDocAllowances = 0x8,     // written with kDocInstanceState; when reading, takes them over
+  // These are for XML:
   kDocClassNames = 0x200,  // class and property names in the place of names
-  kDocFewestPrefixes =
-      0x400,  // only those without which names would clash; kBadParameter when all do not help
+  // Writes only the prefixes without which names would clash; kBadParameter when all of them do not help.
+  kDocFewestPrefixes = 0x400,
   kDocIndented = 0x800,
   kDocValidate = 0x1000,  // each line that is read
   kDocFactoryFlag = 0x2000,
@@ -84,7 +84,7 @@ ZQ_API ResultCode GinstReadGInstFromFileF(_GrpInstS* instance, const char16_t* p
 
 // ---- A card, with all its details. Reading a binary one always takes the allowances.
 
-// A bad handle answers 0, without a block. kBadParameter for compressed XML.
+// Saves a card. A bad handle returns 0, without a block. Returns kBadParameter for compressed XML.
 ZQ_API ResultCode CardInstSaveToBufF(_CardInstS* card, void** block, bool compressed, bool only_modified,
                                      bool screen_values, bool xml, const char16_t* name_space,
                                      uint32_t options, const char16_t* card_prefix,

@@ -6,8 +6,8 @@
 
 // ---- Events, raised through PrgTriggerEventUl
 
-// With kGinstLineEditEvents. Object: the attached form, else the instance. Argument: the line. Their answers
-// are not used.
+// Instances with kGinstLineEditEvents raise these. The object is the attached form, else the instance; the
+// argument is the line. What a handler returns is not used.
 enum _LineEditEventE : uint32_t {
   kEventBeforeDeleteLine = 1171,
   kEventAfterAddLine = 1172,
@@ -15,7 +15,8 @@ enum _LineEditEventE : uint32_t {
   kEventBeforeAddLine = 1177,
 };
 
-// Object: the instance. Argument: the line, 0 in a record. The last three are followed by kEventLineSelected.
+// All instances raise these. Unless it says otherwise the object is the instance, and the argument the line,
+// 0 in a record. The last three are followed by kEventLineSelected.
 enum _LineEventE : uint32_t {
   kEventLineSelected = 1240,
   kEventLineChanged = 1241,  // object: the field instance, when one field has changed
@@ -31,24 +32,27 @@ struct _LineDeletedInfoS {
 };
 
 enum : uint32_t {
-  // Of GinstValidActiveLineF. Object: the instance. Any answer but 0 is the code of a failure.
+  // GinstValidActiveLineF raises these. The object is the instance. When a handler returns anything but 0,
+  // that is the code of a failure.
   kEventBeforeValidLine = 1234,
   kEventAfterValidLine = 1235,
-  // Of the reading of lines from the database.
+  // Reading lines from the database raises these (ginstdb.h).
   kEventBeforeAddFetchedLine = 1170,
   kEventAfterAddFetchedLine = 1175,
 };
 
 // ---- View sinks
 
-// Any answer but 0 to a notice "before" cancels the operation and is its result. 2 is kViewAnswerValidated.
+// What a sink is told. When it returns anything but 0 to a notice "before", that cancels the operation and is
+// its result. The comments tell the two arguments. 2 is kViewAnswerValidated.
 enum _ViewNoticeE : uint32_t {
   kViewBeforeDeleteAll = 1,
-  kViewLineSaved = 3,  // its answer is that of the save
+  kViewLineSaved = 3,  // what a sink returns is the result of the save
   kViewLineRead = 4,
   kViewBeforeSelect = 5,  // the new line
-  kViewAfterSelect =
-      6,  // the current line; kSelectFlagForSinks, or 1 after a sort. Answers for the selection
+  // The current line; kSelectFlagForSinks, or 1 after a sort. What a sink returns is the result of the
+  // selection.
+  kViewAfterSelect = 6,
   kViewBeforeDelete = 7,  // the caller's argument; the line that is announced
   kViewAfterDelete = 8,   // that line; also after a refusal
   kViewBeforeInsert = 9,  // the caller's argument
@@ -63,7 +67,8 @@ enum _ViewNoticeE : uint32_t {
 
 using GinstViewSinkFunc = uint32_t (*)(uint64_t key, _GrpInstS* instance, uint32_t notice, int64_t first,
                                        int64_t second);
-// Sinks are called in the order of their registration. kAlreadyExists and kNotFound are about the key.
+// Sinks are called in the order of their registration. A key that is registered already returns
+// kAlreadyExists, an unknown one kNotFound.
 ZQ_API ResultCode GinstRegisterViewSinkF(_GrpInstS* instance, uint64_t key, GinstViewSinkFunc sink);
 ZQ_API ResultCode GinstUnregisterViewSinkF(_GrpInstS* instance, uint64_t key);
 
@@ -82,11 +87,11 @@ enum _AllowanceE : uint8_t {
 ZQ_API bool GinstAllowChangeLineB(_GrpInstS* instance);
 ZQ_API bool GinstAllowDeleteLineB(_GrpInstS* instance);
 ZQ_API bool GinstAllowInsertLineB(_GrpInstS* instance);
-// Null inherits.
+// These set an allowance. With null the instance inherits it.
 ZQ_API ResultCode GinstSetAllowChangeLineF(_GrpInstS* instance, const uint32_t* allowed);
 ZQ_API ResultCode GinstSetAllowDeleteLineF(_GrpInstS* instance, const uint32_t* allowed);
 ZQ_API ResultCode GinstSetAllowInsertLineF(_GrpInstS* instance, const uint32_t* allowed);
-// The same without an answer.
+// These do the same and return nothing.
 ZQ_API void GinstPutAllowChangeLineV(_GrpInstS* instance, const uint32_t* allowed);
 ZQ_API void GinstPutAllowDeleteLineV(_GrpInstS* instance, const uint32_t* allowed);
 ZQ_API void GinstPutAllowInsertLineV(_GrpInstS* instance, const uint32_t* allowed);

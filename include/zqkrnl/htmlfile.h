@@ -4,7 +4,7 @@
 //   container (one per module) -> files -> assignments of a form's control to a group's field
 //
 // Each owns what is below it, in the order of adding; nothing looks for duplicates. Names lose their trailing
-// blanks and are found without regard to case. Texts that come back stay the record's. A bad handle answers
+// blanks and are found without regard to case. Texts that come back stay the record's. A bad handle returns
 // null, 0, false or kBadHandle; so does making a record without memory.
 #pragma once
 
@@ -17,7 +17,7 @@ struct _HTMLFileS;
 struct _ModHTMLFileS;
 struct _ModuleS;
 
-// `options` are always so many numbers from 0 to 3.
+// `options` always points to this many numbers from 0 to 3.
 inline constexpr uint32_t kHtmlOptionCount = 13;
 
 // ---- Containers
@@ -38,7 +38,7 @@ ZQ_API ResultCode ModHTMLFileChgOptF(_ModHTMLFileS* container, const uint32_t* o
 
 ZQ_API uint32_t ModHTMLFileGetCountU(_ModHTMLFileS* container);
 ZQ_API _HTMLFileS* ModHTMLFileGetFirstHTMLFileH(_ModHTMLFileS* container);
-// The first that has this name, with its extension or without.
+// Finds the first file that has this name, with its extension or without.
 ZQ_API _HTMLFileS* ModHTMLFileFindHTMLFileH(_ModHTMLFileS* container, const char16_t* name);
 ZQ_API _HTMLFileS* ModHTMLFileAddHTMLFileH(_ModHTMLFileS* container, const char16_t* name,
                                            const uint32_t* options, bool multi_language,
@@ -52,10 +52,10 @@ ZQ_API _HTMLFileS* HTMLFileGetNextHTMLFileH(_HTMLFileS* file);
 ZQ_API _ModHTMLFileS* HTMLFileGetFatherH(_HTMLFileS* file);
 
 ZQ_API const char16_t* HTMLFileGetFileNamePsz(_HTMLFileS* file);
-// "HTML folder\system\module\name", cut to room for size + 1 characters.
+// Writes the path "HTML folder\system\module\name", cut to room for size + 1 characters.
 ZQ_API ResultCode HTMLFileGetFullPathF(_HTMLFileS* file, uint32_t unused, char16_t* buffer, uint32_t size);
 ZQ_API _ListHeaderS* HTMLFileGetAttrListP(_HTMLFileS* file);
-// As for containers.
+// These do the same as those for containers.
 ZQ_API ResultCode HTMLFileGetOptF(_HTMLFileS* file, uint32_t* options);
 ZQ_API bool HTMLFileIsMultiLanguageB(_HTMLFileS* file);
 ZQ_API const char16_t* HTMLFileGetDescPsz(_HTMLFileS* file);
@@ -95,7 +95,8 @@ ZQ_API void* HTMLFileGetWrapperObjP(_HTMLFileS* file, uint32_t kind);
 
 // ---- From the repository, and in a module's local file. Failures have been shown.
 
-// Both add to what there is. kNotFound when the repository has no row for the container's module.
+// These add to what there is. The first returns kNotFound when the repository has no row for the container's
+// module.
 ZQ_API ResultCode ModHTMLFileReadFromDBF(_ModHTMLFileS* container);
 ZQ_API ResultCode HTMLFileReadAssignmentFromDBF(_HTMLFileS* file);
 

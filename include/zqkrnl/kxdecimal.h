@@ -12,12 +12,12 @@
 
 #include "zqkrnl/base.h"
 
-// Thrown by value.
+// The error that operations throw, by value.
 class ZQ_CLASS KXDecError {
  public:
   explicit KXDecError(int32_t error_code) : code(error_code) {}
 
-  // kBadParameter, kDivisionByZero, or kOverflow for too many integer digits.
+  // The code is kBadParameter, kDivisionByZero, or kOverflow for too many integer digits.
   int32_t code;
 };
 
@@ -34,15 +34,16 @@ class ZQ_CLASS KXDecimal {
   KXDecimal(uint32_t digits, uint32_t decimals, Unsigned value) : KXDecimal(digits, decimals) {
     SetValv(value, false);
   }
-  // Taken at 14 decimals. Throws kBadParameter for infinity and not-a-number.
+  // The value is taken with 14 decimals. Throws kBadParameter for infinity and not-a-number.
   KXDecimal(uint32_t digits, uint32_t decimals, double value);
-  // Blanks, "-", digits, "." and decimals, all optional. Throws kBadParameter for anything else, "+" and
-  // trailing blanks included; kOverflow for more than 128 digits on either side.
+  // The text may hold blanks, "-", digits, "." and decimals, in this order; all are optional. Throws
+  // kBadParameter for anything else, "+" and trailing blanks included; kOverflow for more than 128 digits on
+  // either side.
   KXDecimal(uint32_t digits, uint32_t decimals, const char16_t* text);
   KXDecimal(const KXDecimal& other);  // with its precision
   virtual ~KXDecimal();
 
-  // Keeps the own precision, but the value is rounded and checked only by the next operation.
+  // The object keeps its own precision. Only the next operation rounds and checks the value.
   KXDecimal& operator=(const KXDecimal& other);
   void SetPrecV(uint32_t digits, uint32_t decimals);  // rounds and checks
 
@@ -84,18 +85,20 @@ class ZQ_CLASS KXDecimal {
   // ---- Conversion
 
   std::u16string ToStr() const;  // "-0.25", "0", "1200": no zeros that say nothing
-  // The same, cut to size - 1 characters; answers the buffer. Nothing is written without buffer or size.
+  // Writes the same text, cut to size - 1 characters, and returns the buffer. Nothing is written without
+  // buffer or size.
   char16_t* ToPsz(char16_t* buffer, uint32_t size) const;
   operator std::u16string() const;
-  // The integer part, or the nearest limit of the type.
+  // Integers get the integer part, or the nearest limit of their type.
   operator int() const;
   operator long() const;
   operator long long() const;
   operator double() const;
 
-  // Stores value and precision in at most 131 bytes and answers how many. Without a buffer it only counts.
+  // Stores value and precision in at most 131 bytes and returns how many. Without a buffer it only counts.
   uint32_t SaveToBufU(void* buffer) const;
-  // Takes both back, without rounding. Throws kBadParameter for a size or bytes that are no stored value.
+  // Loads what SaveToBufU has stored, without rounding. Throws kBadParameter for a size or bytes that are no
+  // stored value.
   void LoadFromBufV(const void* buffer, uint32_t size);
 
  private:
@@ -111,14 +114,14 @@ class ZQ_CLASS KXDecimal {
   template <class Integer>
   Integer IntegerPart() const;
 
-  // Eight digits each, the most significant first, aligned on the point. No integer limb at the front and no
-  // decimal limb at the end is 0; zero has no limbs and no sign.
+  // Each limb holds eight digits. The most significant comes first, and they are aligned on the point. No
+  // integer limb at the front and no decimal limb at the end is 0; zero has no limbs and no sign.
   uint32_t limbs_[kMostLimbs] = {};
   uint32_t used_limbs_ = 0;
   uint32_t first_decimal_limb_ = kNoDecimalLimb;
   uint32_t integer_digits_;
   uint32_t decimals_;
-  uint32_t integer_limbs_;  // that these two take
+  uint32_t integer_limbs_;  // for integer_digits_
   uint32_t decimal_limbs_;
   bool negative_ = false;
 };

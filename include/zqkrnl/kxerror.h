@@ -34,12 +34,12 @@ class ZQ_CLASS KXError {
   std::u16string GetSourceStr() const { return source_; }
   void SetMsgV(std::u16string message) { message_ = std::move(message); }
   void SetSourceV(std::u16string source) { source_ = std::move(source); }
-  // Valid until the text changes.
+  // These are valid until the text changes.
   const char16_t* GetMsgPsz() const { return message_.c_str(); }
   const char16_t* GetSourcePsz() const { return source_.c_str(); }
 
   static bool IsHndValidB(const void* error);  // false for a deleted one, too
-  // The objects of a script or automation world that stand for errors (wrp.h).
+  // These serve the objects that stand for errors in scripts and automation (wrp.h).
   static void RegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
                                WrapperFunc add_reference, WrapperFunc release);
   void* GetWrapperObjP(uint32_t kind);

@@ -1,7 +1,7 @@
 // Serializers: numbers, bytes and texts as a little-endian record, over a file descriptor, memory, a stream
 // or callbacks. A serializer is used in one direction.
 //
-// The first failure is answered and sets the error flag. From then on every call does nothing and answers 0:
+// The first failure is returned and sets the error flag. From then on every call does nothing and returns 0:
 // write or read a whole record, then ask IsInErrorB.
 #pragma once
 
@@ -39,11 +39,11 @@ class ZQ_CLASS KXFileSerializer {
   KXFileSerializer& operator=(const KXFileSerializer&) = delete;
 
  protected:
-  // Into `*text`, or into a new block when that is null.
+  // Reads a text into `*text`, or into a new block when that is null.
   virtual ResultCode ReadStringf(char16_t** text, uint32_t maximum, FileStringOptE form);
 
  public:
-  // The medium: all of the bytes, or a failure.
+  // These read from the medium and write to it: all of the bytes, or they return a failure.
   virtual ResultCode ReadImplF(void* buffer, uint32_t size) = 0;
   virtual ResultCode WriteImplF(const void* data, uint32_t size) = 0;
 
@@ -51,11 +51,12 @@ class ZQ_CLASS KXFileSerializer {
   virtual void ResetErrorV();
   virtual FileSerializerModeE GetModeE() const;
 
-  // The length may be kToTerminator unless the form is fixed. kOverflow when it does not fit its field.
+  // Writes a text. The length may be kToTerminator unless the form is fixed. Returns kOverflow when it does
+  // not fit its field.
   virtual ResultCode WriteF(const char16_t* text, uint32_t length, FileStringOptE form);
   virtual ResultCode WriteF(const char16_t* text);
-  // `long` and `unsigned long` take 4 bytes, and answer kOverflow for a value that needs more. `int64_t` and
-  // `size_t` are such types: pass 64 bits as `long long`.
+  // `long` and `unsigned long` take 4 bytes, and return kOverflow for a value that needs more. `int64_t` and
+  // `size_t` are such types, so pass 64 bits as `long long`.
   virtual ResultCode WriteF(double value);
   virtual ResultCode WriteF(float value);
   virtual ResultCode WriteF(unsigned long long value);
@@ -69,8 +70,8 @@ class ZQ_CLASS KXFileSerializer {
   virtual ResultCode WriteF(unsigned char value);
   virtual ResultCode WriteF(const void* data, uint32_t size);
 
-  // The maximum counts the terminator: kOverflow for a text that is not shorter. The first two answer a new
-  // block that the caller frees. A failure leaves null, or an empty text in the buffer.
+  // The maximum of a text counts the terminator; a text that is not shorter returns kOverflow. The first two
+  // give a new block that the caller frees. A failure leaves null, or an empty text in the buffer.
   virtual ResultCode ReadF(char16_t** text, uint32_t maximum, FileStringOptE form);
   virtual ResultCode ReadF(char16_t** text, uint32_t maximum);
   virtual ResultCode ReadF(char16_t* buffer, uint32_t maximum, FileStringOptE form);
@@ -88,10 +89,10 @@ class ZQ_CLASS KXFileSerializer {
   virtual ResultCode ReadF(unsigned char* value);
   virtual ResultCode ReadF(void* buffer, uint32_t size);
 
-  // Does nothing unless the mode is aligned.
+  // Writes or skips zero bytes up to a multiple of `alignment`. Does nothing unless the mode is aligned.
   virtual ResultCode AlignF(uint32_t alignment, bool reading);
 
-  // The same, reporting a failure as an internal error at `place`.
+  // These do the same, and report a failure as an internal error at `place`.
   void WriteV(const char16_t* text, uint32_t length, FileStringOptE form, uint32_t place);
   void WriteV(const char16_t* text, uint32_t place);
   void WriteV(double value, uint32_t place);
@@ -132,8 +133,8 @@ class ZQ_CLASS KXFileSerializer {
   uint32_t position_ = 0;
 };
 
-// Over a descriptor of the run-time library, which stays the caller's. kNotFound for a short read,
-// kDestinationFull for a short write.
+// Works on a descriptor of the run-time library, which stays the caller's. Returns kNotFound for a short
+// read, kDestinationFull for a short write.
 class ZQ_CLASS KXFileSerializerStdFile : public KXFileSerializer {
  public:
   KXFileSerializerStdFile(int descriptor, FileSerializerModeE mode, uint32_t scratch_size);
@@ -145,7 +146,7 @@ class ZQ_CLASS KXFileSerializerStdFile : public KXFileSerializer {
 };
 
 // Reads from memory (kNotFound at its end) or writes to a stream; both are borrowed. The other direction
-// answers kNotSupported.
+// returns kNotSupported.
 class ZQ_CLASS KXFileSerializerMem : public KXFileSerializer {
  public:
   KXFileSerializerMem(const void* data, uint32_t size, FileSerializerModeE mode, uint32_t scratch_size);
@@ -159,11 +160,11 @@ class ZQ_CLASS KXFileSerializerMem : public KXFileSerializer {
   KXStream* stream_ = nullptr;
 };
 
-// Each moves all of the bytes and answers 0, or a failure.
+// Each moves all of the bytes and returns 0, or a failure.
 using FileReadFunc = ResultCode (*)(void* user, void* buffer, uint32_t size);
 using FileWriteFunc = ResultCode (*)(void* user, const void* data, uint32_t size);
 
-// Over callbacks; a direction whose callback is null answers kNotSupported.
+// Works through callbacks. A direction whose callback is null returns kNotSupported.
 class ZQ_CLASS KXFileSerializerGen : public KXFileSerializer {
  public:
   KXFileSerializerGen(FileReadFunc read, FileWriteFunc write, void* user, FileSerializerModeE mode,

@@ -1,7 +1,7 @@
 // Field groups: named sets of fields and controls that are shown, read and written together.
 //
 // The groups of a data instance belong to it; their names are unique there. Names are cut to 30 characters,
-// lose their trailing blanks and are compared without regard to case. Texts that a group answers stay its
+// lose their trailing blanks and are compared without regard to case. Texts that a group returns stay its
 // own. Where a member, field or control is asked for, null means that there is none.
 #pragma once
 
@@ -50,8 +50,8 @@ class ZQ_CLASS KXGrpObj {
   const KXGrp* group_;
 };
 
-// The layout of a group's values, for code outside the kernel. One block with all that it points to; arrays
-// hold one element per field. A capped size is in bytes and at most 128, but for raw data.
+// The layout of a group's values, for code outside the kernel. It is one block with all that it points to;
+// arrays hold one element per field. A capped size is in bytes and at most 128, but for raw data.
 struct _GrpIntInfoS {
   uint32_t field_count;
   uint32_t value_record_size, db_record_size;  // sums of the capped sizes
@@ -72,8 +72,8 @@ class ZQ_CLASS KXGrp {
 
   // ---- The groups of the data instance, in the order of their making
 
-  // Null when the name is taken, and without memory. With `resolve` the columns of the primary table are read
-  // from the repository unless the program knows them.
+  // Makes a group. Returns null when the name is taken, and without memory. With `resolve` the columns of the
+  // primary table are read from the repository unless the program knows them.
   static KXGrp* AddGrpPo(_ModuleS* module, const char16_t* name, const char16_t* primary_table, bool resolve);
   static KXGrp* AddGrpPo(_ModuleS* module, const char16_t* name);
   static ResultCode DelGrpF(KXGrp* group);  // kBadHandle when it is none of them
@@ -88,7 +88,7 @@ class ZQ_CLASS KXGrp {
   static KXGrp* ModGetFirstGrpPo(const _ModuleS* module);
   static KXGrp* ModGetNextGrpPo(const KXGrp* group);
   static uint32_t ModGetNbOfGrpU(const _ModuleS* module);
-  // For callers that know no types.
+  // These are for callers that don't know the types.
   static void* FindGrpExP(const char16_t* name) { return FindGrpPo(name); }
   static void* GetNextGrpExP(const void* group) { return GetNextGrpPo(static_cast<const KXGrp*>(group)); }
 
@@ -101,14 +101,15 @@ class ZQ_CLASS KXGrp {
   void SetClassNameV(const char16_t* class_name);  // at most 80 characters
   const char16_t* GetPrimTablePsz() const;         // its own, else that of the first key field, else empty
   _GrpSqlSpicingInfoS* GetSqlSpicingInfoPt() const { return spicing_; }
-  // The group's own, until its fields change. Null without memory.
+  // Returns the group's layout, which is valid until its fields change, or null without memory.
   _GrpIntInfoS* GetGrpIntInfoPt();
   void* GetFldFetchBufF(_FldS*) const { return nullptr; }
   void* GetWrapperObjP(uint32_t kind);
 
   // ---- Members, in the order of their positions; of equal ones the newest stands first
 
-  // Exactly one of field and control, else null. Making and deleting a field does both by itself.
+  // Adds a field or a control; returns null when both or neither are given. Making a field adds it by itself,
+  // and deleting it removes it.
   KXGrpObj* AddObjH(_FldS* field, _CtlS* control, uint32_t position);
   ResultCode DelObjF(KXGrpObj* member);  // kNotFound when it is another group's
   ResultCode ChgIndexPosF(KXGrpObj* member, uint32_t position);
@@ -160,8 +161,8 @@ class ZQ_CLASS KXGrp {
   uint32_t GetVertGInstCountU() const { return vertical_instances_; }
   _GrpInstS* GetActiveGInstH() const { return active_instance_; }
   void SetActiveGInstV(_GrpInstS* instance) { active_instance_ = instance; }  // no line moves
-  // A stack of 32. Both answer kOverflow at its ends; restoring an instance that is gone answers
-  // kBadParameter.
+  // These keep the active instance on a stack of 32, and make it active again. They return kOverflow at the
+  // stack's ends; restoring an instance that is gone returns kBadParameter.
   ResultCode SaveActiveGInstF();
   ResultCode RestoreActiveGInstF(bool with_children);
   _GrpInsVS* GetVInstH() const { return shared_rowset_; }
@@ -171,47 +172,49 @@ class ZQ_CLASS KXGrp {
 
   // ---- Choice lists that are read by SQL
 
-  // Reads them anew, for its fields or for those of all groups, up to the first failure.
+  // These read the lists anew, for the fields of this group or of all groups, up to the first failure.
   ResultCode RefreshChoiceListF();
   static ResultCode RefreshAllChoiceListF();
 
   // ---- Tables, spicing, copies, the repository and its local files
 
-  // Between a column's name in the repository and in the database, for the primary table or for a named one
-  // of the group's system. A name that is not known is answered as it came.
+  // These convert between a column's name in the repository and in the database, for the primary table or for
+  // a named one of the group's system. A name that is not known is returned as it came.
   const char16_t* CnvColNameToPhysPsz(const char16_t* column) const;
   const char16_t* CnvColNameToPhysPsz(const char16_t* table, const char16_t* column) const;
   const char16_t* CnvPhysToColNamePsz(const char16_t* physical) const;
   const char16_t* CnvPhysToColNamePsz(const char16_t* table, const char16_t* physical) const;
-  // For all groups, once the program's modules are loaded: has the program know their joined tables, and
-  // gives them the columns of their primary table, which it reads only `from_repository`.
+  // Is called once the program's modules are loaded. For all groups it has the program know their joined
+  // tables, and finds the columns of their primary tables. Only with `from_repository` it reads those that
+  // the program does not know.
   static void ResolveTblInfoV(bool from_repository);
 
   // Replaces the spicing by that of the text (spicing.h); an empty one leaves none. The flags go with the
-  // joined tables to PrgReadTblInfoFromVltH. kBadParameter for a bad text, kOutOfMemory without memory: the
-  // joins and computed fields before the failure stay.
+  // joined tables to PrgReadTblInfoFromVltH. Returns kBadParameter for a bad text, kOutOfMemory without
+  // memory: the joins and computed fields before the failure stay.
   ResultCode ParseSQLSpicingXmlF(const char16_t* system, const char16_t* xml, bool refresh,
                                  bool current_system);
   const char16_t* FindTblNameFromAliasPsz(const char16_t* alias) const;  // of the first such join, or null
 
-  // A new group of the same module with copies of the fields, attributes and spicing, or null as for
-  // AddGrpPo. The fields of the primary table move to the given one, unless that is null or empty.
+  // Makes a group of the same module with copies of the fields, attributes and spicing. Returns null where
+  // AddGrpPo does. The fields of the primary table move to the given one, unless that is null or empty.
   KXGrp* Clone(const char16_t* name, const char16_t* primary_table, bool resolve);
 
-  // The groups of a module, without their fields (fldload.h). A name that is taken is shown and ends a load
-  // with kAlreadyShown; the groups that a failed load has made stay. kBadHandle for a bad module or file.
+  // These three load and save the groups of a module, without their fields (fldload.h). A name that is taken
+  // is shown and ends a load with kAlreadyShown; the groups that a failed load has made stay. Returns
+  // kBadHandle for a bad module or file.
   static ResultCode ReadGrpFromVltF(_ModuleS* module, uint32_t unused);
-  // kDestinationFull when any write has failed.
+  // Returns kDestinationFull when any write has failed.
   static ResultCode SaveGrpToUVltF(_ModuleS* module, _BufFileS* file);
-  // kNotFound for a file that ends early, kBadParameter for an unknown type of join, kOutOfMemory without
-  // memory.
+  // Returns kNotFound for a file that ends early, kBadParameter for an unknown type of join, kOutOfMemory
+  // without memory.
   static ResultCode LoadGrpFromUVltF(_ModuleS* module, _BufFileS* file);
 
   // ---- Values in buffers, streams and XML: the line that the fields hold, those out of line included
 
   // Buffers and streams hold screen forms, db forms or both, and the states. Their reader needs the same
   // fields and the same choice. Db forms alone are made from the screen forms first, and give them when they
-  // are read. kBadHandle when a handler adds or deletes fields meanwhile.
+  // are read. Returns kBadHandle when a handler adds or deletes fields meanwhile.
   //
   // A loaded db form that its screen form does not show in full (fldcnv.h) is kept by db forms alone, by a
   // buffer with both forms (bit 31 of the stored state says so; readers never get it), and by a stream with
@@ -219,32 +222,37 @@ class ZQ_CLASS KXGrp {
   // and XML then note a value that is not shown at all or cut, and no statement writes it (fldcut.h).
   // Numbers and moments may come from another locale in XML, and in streams with db forms and states.
 
-  // A null buffer gives only the size, in bytes. `size` may be null.
+  // Writes the line to a buffer, and its size in bytes to `size`, which may be null. With a null buffer it
+  // only gives the size.
   ResultCode SaveToBufF(void* buffer, bool values, bool db_values, uint32_t* size);
-  // Takes all fields, or the first `count` of `fields`. With `value_buffers` their screen forms go there, and
+  // Reads all fields, or the first `count` of `fields`. With `value_buffers` their screen forms go there, and
   // the fields stay as they are; `states` gets their states. Each array may be null; the latter two have an
-  // element for each field that is taken. Texts are terminated, with `pad` behind blanks up to their size.
-  // Events: kEventFldAnswerChanged for each. Answers the bytes of the line, or 0 when reading ends before its
-  // last field: at the buffer's `size`, or with an internal error at a value that is longer than its field.
+  // element for each field that is taken. Texts are terminated, and with `pad` first filled up with blanks to
+  // their size. With `with_events` each raises kEventFldAnswerChanged. Returns the bytes of the line, or 0
+  // when reading ends before its last field: at the buffer's `size`, or with an internal error at a value
+  // that is longer than its field.
   uint32_t ReadFromBufU(const void* buffer, bool values, bool db_values, uint32_t count, _FldS* const* fields,
                         char16_t* const* value_buffers, uint32_t* states, bool with_events, bool pad,
                         uint32_t size = UINT32_MAX);
 
-  // Without states the fields will be read as changed. A failed write is an internal error and the answer.
+  // Writes the line to a stream. Without states the fields will be read as changed. A failed write is an
+  // internal error, and its code is returned.
   ResultCode SaveToStreamF(KXStream* stream, bool values, bool db_values, bool states);
-  // Takes all fields or only one. That one's screen form or db form, not both (kBadParameter), may go to
-  // `value_buffer`: padded, not terminated. Answers the stream's failure, or kAlreadyShown for a value that
+  // Reads all fields or only one. That one's screen form or db form, not both (kBadParameter), may go to
+  // `value_buffer`: padded, not terminated. Returns the stream's failure, or kAlreadyShown for a value that
   // is longer than its field.
   ResultCode ReadFromStreamF(KXStream* stream, bool values, bool db_values, _FldS* only_field,
                              void* value_buffer, bool with_events);
 
-  // An element for each field, inside the writer's open element, the same under every locale. It is named by
-  // the field's name or property name. `prefixes` may be null. kOutOfMemory when the writer fails.
+  // Writes an element for each field inside the writer's open element, the same under every locale. It is
+  // named by the field's name or property name. `prefixes` may be null. Returns kOutOfMemory when the writer
+  // fails.
   ResultCode SaveToXMLF(bool only_changed, bool states, bool by_property, XmlInterface* writer,
                         const _XMLPrefixS* prefixes);
   // Clears the group, then takes the children of the reader's current element. Those that name no field or
   // hold no value of it are passed over, with a line on the trace channel "Serialize\Field". A field without
-  // a state counts as changed. kOutOfMemory without memory, kBadHandle when a handler deletes the group.
+  // a state counts as changed. Returns kOutOfMemory without memory, kBadHandle when a handler deletes the
+  // group.
   ResultCode ReadFromXMLF(bool by_property, XmlInterface* reader, const _XMLPrefixS* prefixes);
 
   static void* operator new(size_t size);
@@ -292,8 +300,8 @@ class ZQ_CLASS KXGrp {
   KXGrp *next_ = nullptr, *previous_ = nullptr;
 };
 
-// Whether the first member does not stand behind the second.
+// Returns false when the first member comes after the second.
 ZQ_API bool CmpObjPosf(const void* first, const void* second);
-// The objects of a script or automation world that stand for groups (wrp.h).
+// These serve the objects that stand for groups in scripts and automation (wrp.h).
 ZQ_API void GrpRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
                                 WrapperFunc add_reference, WrapperFunc release);

@@ -3,8 +3,8 @@
 
 #include "zqkrnl/base.h"
 
-// The Add functions answer the copy, which stays until the reset; null when it is larger than a chunk, and
-// without memory.
+// The Add functions return the copy, which stays until the reset. They return null when it is larger than a
+// chunk, and without memory.
 class ZQ_CLASS KXScratchMem {
  public:
   explicit KXScratchMem(uint32_t chunk_size) : chunk_size_(chunk_size) {}

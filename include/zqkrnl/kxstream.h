@@ -1,7 +1,7 @@
 // Streams of bytes over memory, over a buffered file and over a compressed image in memory. A stream either
 // writes or reads for its whole life; its caller deletes it.
 //
-// Reads answer kNotFound when the data ends first. In memory the wrong direction answers kBadParameter, a
+// Reads return kNotFound when the data ends first. In memory the wrong direction returns kBadParameter, a
 // full buffer kDestinationFull, and one that cannot grow kOutOfMemory.
 #pragma once
 
@@ -21,14 +21,15 @@ class ZQ_CLASS KXStream {
   virtual ResultCode SkipF(uint32_t size) = 0;
   virtual uint8_t* GetMemP();           // null unless the bytes lie in memory; good until the next write
   virtual uint32_t GetContentSizeUl();  // before compression
-  // A copy of that memory and two zero bytes in a block that the caller frees, or null. `size` may be null.
+  // Returns a copy of that memory, with two zero bytes at its end, in a block that the caller frees, or null.
+  // `size` may be null.
   virtual uint8_t* AllocMemP(uint32_t* size);
 
  protected:
   KXStream() = default;
 };
 
-// The memory of a stream. An owned buffer is a kernel block, which grows by doubling and goes with the
+// The memory of a stream. An owned buffer is a kernel block, which grows by doubling and is freed with the
 // stream; a write stream makes it when none is given. A write stream over no buffer that is not owned only
 // counts.
 struct KXStreamMemory {
@@ -53,8 +54,8 @@ class ZQ_CLASS KXStreamMem : public KXStream {
   KXStreamMemory memory_;
 };
 
-// signature (UTF-16, no terminator) | u32 content size, with a size field | content, through the file's
-// buffer
+// A stream over a buffered file, which holds: signature (UTF-16, no terminator) | u32 content size, if there
+// is a size field | content.
 class ZQ_CLASS KXStreamFile : public KXStream {
  public:
   // The signature may be null. It is not copied: it must outlive the stream.
@@ -77,20 +78,20 @@ class ZQ_CLASS KXStreamFile : public KXStream {
   bool owns_file_, size_field_, write_;
 };
 
-// 0xFE | u32 content size | blocks: u16 (length, bit 15 = stored), data
+// A stream over a compressed image: 0xFE | u32 content size | blocks: u16 (length, bit 15 = stored), data.
 class ZQ_CLASS KXStreamZipMem : public KXStream {
  public:
   KXStreamZipMem(void* image, uint32_t size, bool write, bool owned);
   ~KXStreamZipMem() override;
 
-  ResultCode WriteF(const void* data, uint32_t size) override;  // after a failure it answers the same again
+  ResultCode WriteF(const void* data, uint32_t size) override;  // after a failure it returns the same again
   ResultCode ReadF(void* buffer, uint32_t size) override;  // kAlreadyShown for a block that does not expand
   uint32_t GetSizeUl() override;                           // of the image; ends the pending block
   ResultCode SkipF(uint32_t size) override;
   uint8_t* GetMemP() override;  // ends the pending block; null when the image lacks something
   uint32_t GetContentSizeUl() override;
 
-  // Why the stream cannot be used, or 0.
+  // Returns why the stream cannot be used, or 0.
   ResultCode failure() const { return failure_; }
 
  private:
@@ -105,15 +106,15 @@ class ZQ_CLASS KXStreamZipMem : public KXStream {
   uint8_t block_[16384];
 };
 
-// The factories answer null for a failure, whose code goes to `result` (which may be null): kOutOfMemory
-// without memory. `allocate` asks for an owned buffer and needs `write`, no buffer and a size; else
-// kBadParameter.
+// These functions make streams. They return null after a failure, whose code goes to `result` (which may be
+// null): kOutOfMemory without memory. `allocate` asks for an owned buffer and needs `write`, no buffer and a
+// size; else kBadParameter.
 
-// A signature is written, or read and compared; kBadParameter when that fails.
+// Writes the signature, or reads and compares it. The code is kBadParameter when that fails.
 ZQ_API KXStreamMem* StreamCreateMemStreamP(void* buffer, uint32_t size, const char16_t* signature, bool write,
                                            bool allocate, ResultCode* result);
 ZQ_API KXStreamMem* StreamCreateAutoMemStreamP();  // writes into an owned buffer
-// kBadParameter for what is no image, or too small for one.
+// The code is kBadParameter for what is no image, or too small for one.
 ZQ_API KXStreamZipMem* StreamCreateZipMemStreamP(void* image, uint32_t size, bool write, bool allocate,
                                                  ResultCode* result);
 // The mode is that of FileOpenFileExH: a created file is written, a compressed one has a size field. The

@@ -9,14 +9,15 @@
 
 inline constexpr uint32_t kSinglyLinked = 65535;  // as offset of the previous link: items have none
 
-// Whether the new item stands before the existing one.
+// Returns whether the new item goes before the existing one.
 using ListOrderFunc = bool (*)(const void* new_item, const void* existing_item);
-// Sign of the comparison of two items. Each argument is the address of a pointer to an item.
+// Returns a negative number, 0 or a positive one, as the first item comes before, with or after the second.
+// Each argument is the address of a pointer to an item.
 using ListCompareFunc = int32_t (*)(const void* a, const void* b);
-// Anything but 0 stops the walk. MemFreeF is one.
+// Is called for each item. Returning anything but 0 stops the walk. MemFreeF is such a function.
 using ListItemFunc = ResultCode (*)(void* item);
 
-// Lies inside the record that owns the list.
+// The head of a list. It lies inside the record that owns the list.
 struct _ListHeaderS {
   void* head;
   void* tail;
@@ -29,31 +30,32 @@ struct _ListHeaderS {
 ZQ_API ResultCode ListInitHeaderV(_ListHeaderS* list, uint32_t next_link, uint32_t previous_link,
                                   ListOrderFunc order);
 ZQ_API void ListAppendItemV(_ListHeaderS* list, void* item);
-// In order, behind items that are equal; at the head of a list without order.
+// Inserts an item in order, after those that are equal, or at the head of a list without order.
 ZQ_API void ListInsItemV(_ListHeaderS* list, void* item);
-// Just before or just after `position`; at the head when it is null.
+// These insert an item just before or just after `position`, or at the head when that is null.
 ZQ_API void ListInsItemAtPosV(_ListHeaderS* list, void* position, void* item);
 ZQ_API void ListInsItemAfterPosV(_ListHeaderS* list, void* position, void* item);
 
-// The links of a removed item stay as they were. kNotFound when the item is not in the list; the second form
-// reports that as an internal error.
+// These remove an item, whose links stay as they were. The first returns kNotFound when the item is not in
+// the list; the second reports that as an internal error.
 ZQ_API ResultCode ListRemoveItemF(_ListHeaderS* list, void* item);
 ZQ_API void ListRemoveItemV(_ListHeaderS* list, void* item);
 ZQ_API ResultCode ListSwapItemF(_ListHeaderS* list, void* a, void* b);
 ZQ_API ResultCode ListMoveItemAfterPosF(_ListHeaderS* list, void* position, void* item);
-// Calls `callback` (or null) for the items, which it may free, and answers what it answered last. The list is
+// Calls `callback` (or null) for the items, which it may free, and returns what it returned last. The list is
 // empty afterwards, also when the callback stopped the walk.
 ZQ_API ResultCode ListEmptyListF(_ListHeaderS* list, ListItemFunc callback);
 
-// A new block with the items in list order, null for an empty list. The caller frees it.
+// Gives a new block with the items in list order, or null for an empty list. The caller frees it.
 ZQ_API ResultCode ListIntoArrayF(const _ListHeaderS* list, void*** array);
-// Equal items keep their order. `array` (or null) receives the sorted items like ListIntoArrayF.
+// Sorts the list; equal items keep their order. `array` (or null) receives the sorted items like
+// ListIntoArrayF.
 ZQ_API ResultCode ListSortF(_ListHeaderS* list, ListCompareFunc compare, void*** array);
-// Binary search in such an array. `key` is handed to `compare` as it is: usually the address of a pointer to
-// an item that holds the wanted key.
+// Finds an item in such a sorted array. `key` is handed to `compare` as it is: usually the address of a
+// pointer to an item that holds the wanted key.
 ZQ_API ResultCode ListSearchArrayF(void* const* array, uint32_t count, const void* key,
                                    ListCompareFunc compare, void** item);
-// The list becomes the items of the array that are not null.
+// Makes the list anew, from the items of the array that are not null.
 ZQ_API void ListArrayToListV(_ListHeaderS* list, void* const* array, uint32_t count);
 
 // ---- Lists of handles: a pointer to the first node, null when empty. The nodes are kernel blocks.
@@ -64,15 +66,16 @@ struct ListHnd {
 };
 
 ZQ_API ResultCode ListHndAppendHndF(ListHnd** list, void* handle);
-// The first node that holds it, else kNotFound.
+// Removes the first node that holds the handle. Returns kNotFound when none does.
 ZQ_API ResultCode ListHndRemoveHndF(ListHnd** list, void* handle);
 ZQ_API ResultCode ListHndDelListF(ListHnd** list);                  // kNotFound when it is empty already
 ZQ_API void* ListHndFindHndH(const ListHnd* list, uint32_t index);  // null past the end
 ZQ_API uint32_t ListHndGetCountU(const ListHnd* list);
 
-// ---- Growable arrays of pointers. kBadParameter for a bad array or position, kOutOfMemory without memory.
+// ---- Growable arrays of pointers. Functions return kBadParameter for a bad array or position, kOutOfMemory
+// without memory.
 
-// Made by VarArrayCreateH and VarArrayCloneH only.
+// Only VarArrayCreateH and VarArrayCloneH make these.
 struct VarArray {
   static constexpr uint16_t kTag = 0xDA7A;
   uint32_t count;
@@ -83,14 +86,14 @@ struct VarArray {
 
 inline constexpr uint32_t kNoPosition = 0xFFFFFFFF;
 
-// Anything but 0 stops the walk.
+// Is called for each item. Returning anything but 0 stops the walk.
 using VarArrayItemFunc = ResultCode (*)(void* item, void* context);
 
 ZQ_API VarArray* VarArrayCreateH(uint32_t slots);
 // Empties the array as below, then frees it.
 ZQ_API ResultCode VarArrayFreeF(VarArray* array, VarArrayItemFunc callback, void* context);
 ZQ_API ResultCode VarArrayFreeWithMemFreeF(VarArray* array);
-// Calls `callback` (or null) for each item that is not null and answers what it answered last. The array is
+// Calls `callback` (or null) for each item that is not null, and returns what it returned last. The array is
 // empty afterwards, also when the callback stopped the walk.
 ZQ_API ResultCode VarArrayEmptyF(VarArray* array, VarArrayItemFunc callback, void* context);
 ZQ_API ResultCode VarArrayEmptyWithMemFreeF(VarArray* array);
@@ -109,6 +112,7 @@ ZQ_API void** VarArrayGetArrayP(const VarArray* array, uint32_t* count);  // the
 
 // Gives unused slots back.
 ZQ_API ResultCode VarArrayShrinkF(VarArray* array);
-// `exact`: no more slots than items. Otherwise the copy keeps its slots, or gets twice those of the source.
+// With `exact` the copy has no more slots than items. Otherwise it keeps its slots, or gets twice those of
+// the source when they are too few.
 ZQ_API ResultCode VarArrayCopyF(const VarArray* source, VarArray* destination, bool exact);
 ZQ_API VarArray* VarArrayCloneH(const VarArray* source, bool exact);

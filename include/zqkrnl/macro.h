@@ -3,8 +3,8 @@
 // They belong to the current data instance, and go by their menu id, which is also the id of their action:
 // sending that action runs one. Their list runs from the newest to the oldest. Names are cut to 32 characters
 // (those of questions to 30, of arguments to 61), lose their trailing blanks, and are found whatever their
-// case. Texts that are answered stay the kernel's. For a menu id that names nothing, functions that answer a
-// result code answer kNotFound, the others null or 0 unless they say otherwise.
+// case. Texts that are returned stay the kernel's. For a menu id that names nothing, functions that return a
+// result code return kNotFound, the others null or 0 unless they say otherwise.
 #pragma once
 
 #include "zqkrnl/wrp.h"
@@ -57,19 +57,20 @@ inline constexpr uint32_t kNoMacro = UINT32_MAX;  // the "-1" of menu ids, state
 
 // ---- Making and deleting
 
-// One that belongs to no card and whose scope applies gets an action and a menu item. When that fails
-// (kBadParameter for an unknown type, kAlreadyShown for a missing menu) it is made all the same.
+// Makes a macro-command. One that belongs to no card and whose scope applies gets an action and a menu item.
+// When that fails (kBadParameter for an unknown type, kAlreadyShown for a missing menu) it is made all the
+// same.
 ZQ_API ResultCode MacroCreateMacroF(const char16_t* unique_name, const char16_t* name, uint32_t type,
                                     int32_t scope, const char16_t* scope_id, const char16_t* sql,
                                     const char16_t* description, uint32_t accelerator,
                                     const char16_t* card_name, uint32_t state, uint32_t* menu_id);
-// With its questions, action and menu item. The repository is left alone.
+// These delete macro-commands with their questions, actions and menu items, but leave the repository alone.
 ZQ_API void MacroDestroyMacroV(_MacroS* macro);
 ZQ_API ResultCode MacroDelMacroF(uint32_t menu_id);
 ZQ_API ResultCode MacroDelAllMacroF();  // kNotFound when there was none
 ZQ_API void MacroDelOutOfScopeMacroV();
 
-// ---- Finding. Positions count from 1; the answers are menu ids.
+// ---- Finding. Positions count from 1; numbers that name a macro-command are menu ids.
 
 ZQ_API _MacroS* MacroFindMacroP(uint32_t menu_id);  // kNoMacro: the first
 ZQ_API uint32_t MacroGetMenuIdU(_MacroS* macro);    // kNoMacro for null
@@ -85,10 +86,11 @@ ZQ_API uint32_t MacroGetNbOfUnsavedMacroU();
 ZQ_API uint32_t MacroFindUnsavedMacroByPosU(uint32_t position);
 ZQ_API uint32_t MacroGetLastExecMacroU();
 ZQ_API void MacroSetLastExecMacroV(uint32_t menu_id);
-// Whether a scope applies to this workstation, user and company. An unknown one is an internal error.
+// Returns whether a scope applies to this workstation, user and company. An unknown one is an internal error.
 ZQ_API bool MacroIsAccessMatchB(int32_t scope, const char16_t* scope_id);
 
-// ---- Properties. A number that is no type, scope or state is kBadParameter. The menu item stays as it is.
+// ---- Properties. Setting a number that is no type, scope or state returns kBadParameter. The menu item
+// stays as it is.
 
 ZQ_API const char16_t* MacroGetMacroUniqueNamePsz(uint32_t menu_id);
 ZQ_API const char16_t* MacroGetMacroNamePsz(uint32_t menu_id);
@@ -113,8 +115,8 @@ ZQ_API ResultCode MacroSetAttachedCardF(uint32_t menu_id, _CardDefS* card);  // 
 // ---- Questions. Each is a field of the group "$" and the menu id, which holds its prompt and its answer;
 // the SQL knows the answer by the question's argument name.
 
-// The field is read from the system's dictionary: kNotFound when it is not there. kAlreadyExists for a
-// second question of one name.
+// Makes a question. Its field is read from the system's dictionary; when it is not there, this returns
+// kNotFound. Returns kAlreadyExists for a second question of one name.
 ZQ_API ResultCode MacroCreateMacroFldF(uint32_t menu_id, const char16_t* field_name,
                                        uint32_t logical_position, const char16_t* table,
                                        const char16_t* prompt, const char16_t* default_answer,
@@ -123,7 +125,7 @@ ZQ_API ResultCode MacroDelMacroFldF(uint32_t menu_id, const char16_t* field_name
 ZQ_API ResultCode MacroDelAllMacroFldF(uint32_t menu_id);
 ZQ_API _MacroQuestS* MacroFindQuestionP(uint32_t menu_id, const char16_t* field_name);
 ZQ_API uint32_t MacroGetNbOfMacroFldU(uint32_t menu_id);
-// The field, and the argument name, of the question at a position from 1; 0 means the first, too.
+// These give the field, and the argument name, of the question at a position from 1; 0 means the first, too.
 ZQ_API ResultCode MacroFindMacroFldByPosU(uint32_t menu_id, uint32_t position, _FldS** field);
 ZQ_API ResultCode MacroGetNbOfMacroArgU(uint32_t menu_id, uint32_t position, const char16_t** argument_name);
 
@@ -145,31 +147,32 @@ ZQ_API void MacroArgRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, Wr
 ZQ_API void* MacroGetWrapperObjP(uint32_t menu_id, uint32_t kind);
 ZQ_API void* MacroArgGetWrapperObjP(_MacroQuestS* question, uint32_t kind);
 
-// ---- In the repository, in the current language. What the database refuses is shown, and answered.
+// ---- In the repository, in the current language. What the database refuses is shown, and its code returned.
 
-// All but the options, whoever they are for; only those that apply get a menu item.
+// Reads all but those of kMacroScopeOption, whoever they are for; only those that apply get a menu item.
 ZQ_API ResultCode MacroReadAllFromVltF(const char16_t* system, const char16_t* program);
 ZQ_API ResultCode MacroReadScopeMacrosFromVltF(const char16_t* system, const char16_t* program, int32_t scope,
                                                const char16_t* scope_id);
 ZQ_API ResultCode MacroReadQuestionsFromVltF(uint32_t menu_id);  // those of the running program
 
 // These three commit, and renew the program's date unless the scope is kMacroScopeOption; after a failure
-// they roll back and leave it as it was. A new one whose unique name is taken gets the next free one. Saved
-// again for the same users it replaces what they have; for others kAlreadyExists.
+// they roll back and leave it as it was. A new one whose unique name is taken gets the next free one. One
+// that is saved again for the same users replaces what they have; for others it returns kAlreadyExists.
 ZQ_API ResultCode MacroSaveAMacroInVltF(uint32_t menu_id, const char16_t* program, int32_t scope,
                                         const char16_t* scope_id);
 ZQ_API ResultCode MacroUpdateMacroInVltF(uint32_t menu_id);  // when it is kMacroNew or kMacroChanged
 ZQ_API ResultCode MacroDelMacroFromVltF(uint32_t menu_id);
 
-// Their steps, which commit nothing. The first gives the macro-command that scope.
+// These are the steps of saving, which commit nothing. The first gives the macro-command the scope.
 ZQ_API ResultCode MacroInsertMacroInVltF(uint32_t menu_id, const char16_t* program, int32_t scope,
                                          const char16_t* scope_id);
 ZQ_API ResultCode MacroSaveQuestionsToVltF(uint32_t menu_id);
-// Runs an SQL atom, which may use :MACROUNIQUENAME, :APPSYSTNAME, :APPNAME and :LANGUE. kNotFound when it
-// touched no row.
+// Runs an SQL atom, which may use :MACROUNIQUENAME, :APPSYSTNAME, :APPNAME and :LANGUE. Returns kNotFound
+// when it touched no row.
 ZQ_API ResultCode MacroExecVltAtomF(const char16_t* atom, uint32_t menu_id);
 
-// ---- In the program's local file. It holds everybody's; those that do not apply are deleted afterwards.
+// ---- In the program's local file, which holds everybody's macro-commands. After all were written or read,
+// those that do not apply here are deleted from memory.
 
 ZQ_API ResultCode MacroWriteAllToFileF(_BufFileS* file);
 ZQ_API ResultCode MacroReadAllFromFileF(_BufFileS* file);
@@ -179,14 +182,14 @@ ZQ_API ResultCode MacroReadQuestionsFromFileF(_BufFileS* file, _MacroS* macro, v
 // ---- Searches, which fill the selection buffer and tell the user of their failures. The caller opens the
 // data transaction.
 
-// The records that have the value of this field of the record form or the list form.
+// Finds the records that have the value of this field of the record form or the list form.
 ZQ_API void MacroExecDirectSearchV(_FldS* field);
 
 // Lets the user choose a field, and makes an unsaved macro-command of that type on it.
 ZQ_API void MacroOpenSMacroCreationDlgV(uint32_t type);
 ZQ_API int64_t MacroProcessSMacroCreationDlgB(WindowHandle dialog, uint32_t message, uint64_t wparam,
                                               int64_t lparam);
-ZQ_API uint32_t MacroFillSMacroCandListU(WindowHandle dialog);  // answers how many fields are offered
+ZQ_API uint32_t MacroFillSMacroCandListU(WindowHandle dialog);  // returns how many fields are offered
 ZQ_API ResultCode MacroCreateSMacroFromFldF(_FldS* field);      // nothing is left of one that fails
 
 // Asks for a comparison and its values, and searches: afresh, or within the last simple selection.
@@ -194,10 +197,11 @@ ZQ_API void MacroExecSMacroV(uint32_t menu_id);
 ZQ_API int64_t MacroProcessSMacroExecDlgB(WindowHandle dialog, uint32_t message, uint64_t wparam,
                                           int64_t lparam);
 ZQ_API ResultCode MacroExecSMacroSearchF(WindowHandle dialog);  // kSuccess: the dialog may close
-// Takes the text of an edit into the field of the running macro-command; answers its validation.
+// Takes the text of an edit into the field of the running macro-command, and returns what its validation
+// does.
 ZQ_API ResultCode MacroReadSMacroAnswerF(WindowHandle dialog, uint32_t edit);
-// The field's value as a literal of the data connection's SQL; empty when it cannot be one. `size` counts the
-// terminator.
+// These write the field's value as a literal of the data connection's SQL, or an empty text when it cannot be
+// one. `size` counts the terminator.
 ZQ_API void MacroBuildDateLitV(_FldS* field, char16_t* literal, uint32_t size);
 ZQ_API void MacroBuildTimeLitV(_FldS* field, char16_t* literal, uint32_t size);
 ZQ_API void MacroBuildTimestampLitV(_FldS* field, char16_t* literal, uint32_t size);

@@ -19,7 +19,7 @@
 // it. A mask has at most one point, one sign (by default a leading "-") and one currency or percent item.
 // Literals are for showing only: one that is a digit, "-" or "(" changes the number that is read back.
 //
-// An output of a given width needs room for width + 1 characters; it may be the input's own buffer.
+// An output of a given width needs room for width + 1 characters; it may be the input's own buffer. Returns
 // kBadParameter for a missing text or output.
 #pragma once
 
@@ -28,32 +28,33 @@
 // ---- Masks
 
 ZQ_API ResultCode MaskValidNumMaskF(const char16_t* mask);  // kBadParameter for an invalid or missing mask
-// The display size: the width of the longest number, with its sign. 0 for an invalid mask.
+// The display size: the width of the longest number, with its sign. Returns 0 for an invalid mask.
 ZQ_API uint32_t MaskComputeNumMaxSizeU(const char16_t* mask);
 ZQ_API ResultCode MaskGetAllSizeInfoF(const char16_t* mask, uint32_t* display_size, uint32_t* decimals);
 
 // ---- Showing
 
-// Rounds half away from zero and aligns right. A number with a blank and nothing else in front gives back the
-// place of the sign: its text has width - 1 characters. Without a mask, and for a blank mask or number, the
-// number is only given the decimal separator and padded.
-// kBadParameter for an invalid mask, kValueTooShort for a width below its display size, kInvalidCharacter for
-// a number that can't be read; kValueTruncated, and a blank output, for more integer digits than the mask has
-// (the 0 of 0.5 is one) or more than 32 digits in all.
+// Shows a number, rounded half away from zero and aligned right. A number with a blank and nothing else in
+// front gives back the place of the sign: its text has width - 1 characters. Without a mask, and for a blank
+// mask or number, the number is only given the decimal separator and padded. Returns kBadParameter for an
+// invalid mask, kValueTooShort for a width below its display size, kInvalidCharacter for a number that can't
+// be read; kValueTruncated, and a blank output, for more integer digits than the mask has (the 0 of 0.5 is
+// one) or more than 32 digits in all.
 ZQ_API ResultCode MaskCnvNumToExtF(const char16_t* number, char16_t* shown, const char16_t* mask,
                                    uint32_t width);
 
 // ---- Reading. Digits for which the width has no room are left out. A second decimal separator gives
 // kInvalidCharacter.
 
-// Takes digits, the decimal separator, and "-" or "(" anywhere as the sign; skips all else. The number loses
-// the zeros that end its decimals and is padded. With `point` the separator is "." instead of the locale's.
+// Reads a shown number: digits, the decimal separator, and "-" or "(" anywhere as the sign. It skips all
+// else. The number loses the zeros that end its decimals and is padded. With `point` the separator is "."
+// instead of the locale's.
 ZQ_API ResultCode MaskCnvNumToIntExF(const char16_t* shown, char16_t* number, uint32_t width, bool point);
 ZQ_API ResultCode MaskCnvNumToIntF(const char16_t* shown, char16_t* number, uint32_t width);  // with `point`
-// The same by the locale's separator, but kInvalidCharacter and no output for a character other than digits,
-// separators, the currency symbol, blanks and ()%$.,+-
+// Reads it by the locale's separator, but returns kInvalidCharacter, without output, for a character other
+// than digits, separators, the currency symbol, blanks and ()%$.,+-
 ZQ_API ResultCode MaskValidValueF(const char16_t* shown, char16_t* number, uint32_t width);
-// Strict: kInvalidCharacter without a digit, and for a character that does not belong.
+// Reads it strictly: returns kInvalidCharacter without a digit, and for a character that does not belong.
 // With a mask its own characters belong, separators, the currency symbol, blanks and ()%.,- too; the output
 // is like that of MaskCnvNumToIntExF. Without one (null or blank) only "-" and blanks do, zeros stay and
 // nothing is padded; `point` then lets "." count beside the locale's decimal separator.

@@ -6,7 +6,7 @@
 
 #include "zqkrnl/base.h"
 
-// 0 suppresses the box; the function may write the answer that counts then.
+// Called before a box is shown. It returns 0 to suppress the box, and may write the answer that counts then.
 using MboxCallBack = int32_t (*)(uint32_t id, const char16_t* title, const char16_t* text, uint32_t style,
                                  uint32_t* answer);
 
@@ -18,17 +18,17 @@ struct _MboxCallBackS {
 
 ZQ_API uint32_t MboxDispMBoxU(const char16_t* title, const char16_t* text, uint32_t style);
 
-// The program's name is the title of these.
+// These show a text with the program's name as the title.
 ZQ_API void MboxDispTxtV(const char16_t* text);
 ZQ_API void MboxDispTxtWithAtomV(const char16_t* atom);
-// 0 for OK, else 1. Without a main window 0, and nobody is asked.
+// Returns 0 for OK, else 1. Without a main window it returns 0, and nobody is asked.
 ZQ_API uint32_t MboxAskU(const char16_t* text);
 ZQ_API uint32_t MboxAskWithAtomU(const char16_t* atom);
-// 0 for Yes, else 1. Without a main window 1, and nobody is asked.
+// Returns 0 for Yes, else 1. Without a main window it returns 1, and nobody is asked.
 ZQ_API uint32_t MboxAskYNU(const char16_t* text, uint32_t default_no);
 ZQ_API uint32_t MboxAskYNWithAtomU(const char16_t* atom, uint32_t default_no);
-// A text of a module's string table (null: the kernel's) in the current language, with its arguments. 0 when
-// there is none.
+// Shows a text of a module's string table (null: the kernel's) in the current language, with its arguments.
+// Returns 0 when there is none.
 ZQ_API int32_t MboxDispVATxtWithInstResF(ModuleHandle module, uint32_t number, ...);
 ZQ_API int32_t MboxDispVATraceTxtF();  // does nothing
 
@@ -38,6 +38,7 @@ ZQ_API void MboxAddCallBackV(uint32_t id, MboxCallBack function);
 ZQ_API ResultCode MboxRemoveCallBackF(uint32_t id);
 ZQ_API MboxCallBack MboxFindCallBackPt(uint32_t id);
 ZQ_API _MboxCallBackS* MboxFindCallBackNodeP(uint32_t id);  // under the caller's lock
-// Asks the callbacks without showing anything. Out: the answer. 0 when one of them suppresses the box.
+// Asks the callbacks without showing anything. `answer` gets theirs. Returns 0 when one of them suppresses
+// the box.
 ZQ_API int32_t MboxCallRedirectFuncB(const char16_t* title, const char16_t* text, uint32_t style,
                                      uint32_t* answer);

@@ -10,17 +10,17 @@
 
 ZQ_API void* MemAllocP(uint32_t size);     // null without memory
 ZQ_API void* MemAllocNewP(uint32_t size);  // the same, recording no caller
-// kAlreadyFreed for a block that was freed already, is damaged or is none of the current instance's;
+// Returns kAlreadyFreed for a block that was freed already, is damaged or is none of the current instance's;
 // kBadParameter for null.
 ZQ_API ResultCode MemFreeF(void* block);
-// The block itself when it is large enough, else a new one with the same contents, or null: the old block
-// then stays. A null block makes a new one.
+// Returns the block itself when it is large enough, else a new one with the same contents; or null without
+// memory, and then the old block stays. A null block makes a new one.
 ZQ_API void* MemReallocP(void* block, uint32_t size);
-// 0 for a block in use, kAlreadyFreed for a freed one, kBadParameter for what is no block.
+// Returns 0 for a block in use, kAlreadyFreed for a freed one, kBadParameter for what is no block.
 ZQ_API ResultCode MemCheckStatusF(const void* block);
 ZQ_API ResultCode MemObjDeleteF(void* array);  // for arrays of characters made with new[]
 
-// What does not fit a block is refused, never cut.
+// These take larger sizes. What does not fit a block is refused, never cut.
 template <std::integral Size>
 requires(sizeof(Size) > sizeof(uint32_t)) void* MemAllocP(Size size) {
   return std::in_range<uint32_t>(size) ? MemAllocP(static_cast<uint32_t>(size)) : nullptr;
@@ -33,7 +33,8 @@ requires(sizeof(Size) > sizeof(uint32_t)) void* MemReallocP(void* block, Size si
 // Looks for damage in all blocks of the instance and shows the first that it finds.
 ZQ_API void MemChkHeapV();
 
-// Search for blocks that are never freed: mark all blocks as old, work, and see which new ones are left.
+// These find blocks that are never freed: the first marks all blocks as old, and after some work the others
+// tell which new ones are left.
 ZQ_API void MemEmptyNewBlkListV();
 ZQ_API uint32_t MemGetNewBlockCountUl();
 ZQ_API void MemDispNewBlkV();  // writes them to the trace channel "Memory\New block"
@@ -56,7 +57,7 @@ ZQ_API void MemDumpMarkStartV();
 ZQ_API void MemDumpMarkEndV();
 ZQ_API void MemDumpIntervalV();
 
-// Objects of the sibling modules.
+// These make and free the objects of the sibling modules.
 enum : uint32_t {
   kNewHandlerCall = 0,    // without memory, call the standard library's new handler once
   kNewHandlerReport = 1,  // report an internal error
@@ -65,4 +66,4 @@ enum : uint32_t {
 ZQ_API void* ZqMemNewP(uint32_t size);
 ZQ_API void ZqMemDeleteV(void* object);
 ZQ_API uint32_t ZqMemQueryNewHandlerV();
-ZQ_API uint32_t ZqMemSetNewHandlerV(uint32_t mode);  // answers the previous mode
+ZQ_API uint32_t ZqMemSetNewHandlerV(uint32_t mode);  // returns the previous mode

@@ -43,20 +43,22 @@ enum : uint32_t {
 inline constexpr uint32_t kMostInstances = 64;  // numbered from 0
 inline constexpr uint32_t kNoInstance = 0xFFFFFFFF;
 
-// Starts a data instance for the calling thread and answers the kernel's module handle; null when all are in
-// use. A thread that has one keeps it. Any other failure ends the process. `context` is kept for the host.
+// Starts a data instance for the calling thread and returns the kernel's module handle, or null when all
+// instances are in use. A thread that has one keeps it. Any other failure ends the process. `context` is kept
+// for the host.
 ZQ_API ModuleHandle MisExInitTaskH(WindowHandle supervisor, const char16_t* settings_path, void* context,
                                    uint32_t start_flags);
 ZQ_API ModuleHandle MisInitTaskH(WindowHandle supervisor, const char16_t* settings_path, void* context);
-// The start itself, without window classes: 0, kAlreadyExists when the thread has an instance, kNoFreeHandle
-// without a free slot, else what the failed initialisers answered. Out: the trace channel of the start, or
-// null.
+// Does the start itself, without window classes. Returns 0, kAlreadyExists when the thread has an instance,
+// kNoFreeHandle without a free slot, else what the failed initialisers returned. `channel` gets the trace
+// channel of the start, or null.
 ZQ_API ResultCode MisDoInitTaskF(WindowHandle supervisor, const char16_t* settings_path, void* context,
                                  uint32_t start_flags, void** channel);
 ZQ_API void MisInitMasterV(_DataInstS* instance, WindowHandle supervisor);
-// Ends the calling thread's instance. Flag 0: ordinary end; 1: the process is dying.
+// Ends the calling thread's instance. The flag is 0 for an ordinary end, 1 when the process is dying.
 ZQ_API void MisCleanUpTaskV(uint32_t flag);
-// A step of the end: the instance leaves the list of the active ones and is nobody's current one any more.
+// Takes the instance off the list of the active ones, as a step of its end. It is nobody's current one any
+// more.
 ZQ_API void MisUnlinkInstV(_DataInstS* instance);
 
 ZQ_API _DataInstS* MisFindCurDataInstP();
@@ -74,11 +76,12 @@ ZQ_API bool MisCanAddNewInstB();
 
 ZQ_API bool MisIsMultiThreadB();
 ZQ_API void MisSetMultiThreadV();  // before a second thread starts an instance: else all share one
-// Gives the calling thread a second instance beside its own, which no thread owns from then on; and back.
+// The first gives the calling thread a second instance beside its own, which no thread owns from then on. The
+// second goes back to that one.
 ZQ_API ResultCode MisEnterMultiThreadF();
 ZQ_API ResultCode MisLeaveMultiThreadF();
 
-// Guards what instances share, such as the message-box callbacks. Its holder can take it again.
+// This lock guards what instances share, such as the message-box callbacks. Its holder can take it again.
 ZQ_API void MisLockOtherThreadV();
 ZQ_API bool MisTryLockOtherThreadB();
 ZQ_API void MisUnlockOtherThreadV();

@@ -2,7 +2,7 @@
 // controls, cards and HTML files.
 //
 // A data instance keeps its modules in a list until it ends. Where several define the same name, the one that
-// stands later in the list is in force. A bad handle answers null, 0, false or kBadHandle unless said.
+// stands later in the list is in force. A bad handle returns null, 0, false or kBadHandle unless said.
 #pragma once
 
 #include "zqkrnl/list.h"
@@ -38,8 +38,9 @@ inline constexpr char16_t kKernelSystemName[] = u"$SYSTEM", kKernelModuleName[] 
 
 // ---- The list
 
-// An empty module, placed before the private ones. Names are cut to 16 characters, the section path to 80.
-// `section` and `changed` may be null. `memory` is for the loader: pass null. Null without memory.
+// Makes an empty module, which is placed before the private ones. Names are cut to 16 characters, the section
+// path to 80. `section` and `changed` may be null. `memory` is for the loader: pass null. Returns null
+// without memory.
 ZQ_API _ModuleS* ModCreateModuleH(const char16_t* system, const char16_t* section, const char16_t* name,
                                   uint32_t type, const _DatePacketS* changed, uint32_t unique_id,
                                   void* memory);
@@ -77,7 +78,7 @@ ZQ_API uint32_t ModGetVcsVersionNoU(_ModuleS* module);  // all bits set for a ba
 ZQ_API ResultCode ModSetVcsVersionNoF(_ModuleS* module, uint32_t version);
 
 ZQ_API _ListHeaderS* ModGetAttrListP(_ModuleS* module);
-// Null for the kinds 1 and 2; an unknown kind is an internal error.
+// Returns null for the kinds 1 and 2; an unknown kind is an internal error.
 ZQ_API _ListHeaderS* ModGetListHeaderPt(_ModuleS* module, uint32_t kind);
 ZQ_API _ListHeaderS* ModGetActionListPt(_ModuleS* module, uint32_t bank);
 ZQ_API _ListHeaderS* ModGetAtomListPt(_ModuleS* module, uint32_t bank, uint32_t type);
@@ -90,63 +91,67 @@ ZQ_API void* ModGetWrapperObjP(_ModuleS* module, uint32_t kind);
 // ---- Loading
 //
 // A module's objects come from its local file (filevlt.h) when one of the folders has one of the module's
-// date. Else they come from the repository, and the file is written for the next start. kAlreadyShown also
-// stands for a load that the user has cancelled.
+// date. Else they come from the repository, and the file is written for the next start. Returns kAlreadyShown
+// also stands for a load that the user has cancelled.
 
-// The list and all objects. The second takes the list from a program's file, where the third has put it.
+// The first two load the list of a program's modules, and all their objects. The second takes the list from a
+// program's file, where the third has put it.
 ZQ_API ResultCode ModLoadPrgModulesFromVltF(const char16_t* system, const char16_t* section,
                                             const char16_t* program);
 ZQ_API ResultCode ModLoadPrgModulesFromUVltF(_BufFileS* file);
 ZQ_API ResultCode ModSaveModuleListToUVltF(_BufFileS* file);
 
-// Empty modules: the common ones, those of the sections on the program's path, those that it lists, its own.
-// Ends the process when the repository's tables cannot be reached.
+// Makes the program's modules, still empty: the common ones, those of the sections on the program's path,
+// those that it lists, and its own. Ends the process when the repository's tables cannot be reached.
 ZQ_API ResultCode ModLoadModuleListF(const char16_t* system, const char16_t* section,
                                      const char16_t* program);
 ZQ_API ResultCode ModLoadAllModulesF();
 
-// From the first folder that has a valid file, whose number comes back; kFileNotFound when none has.
+// Loads a module from the first folder that has a valid file, whose number comes back. Returns kFileNotFound
+// when none has.
 ZQ_API ResultCode ModLoadFromMPathF(_ModuleS* module, uint32_t* folder);
-// kFileNotFound for a file that is missing, incomplete or of another date; kBadParameter for a bad module.
-// After any other failure the module is empty again.
+// Loads a module from its local file. Returns kFileNotFound for a file that is missing, incomplete or of
+// another date; kBadParameter for a bad module. After any other failure the module is empty again.
 ZQ_API ResultCode ModLoadFromMVltF(_ModuleS* module, const char16_t* path);
-// `name_clash`: another module has one of its cards' names or actions' ids. It must get no file, which would
-// lack them in every program.
+// Loads a module from the repository. `name_clash` tells that another module has one of its cards' names or
+// actions' ids. The module must get no file then, which would lack them in every program.
 ZQ_API ResultCode ModLoadFromVltF(_ModuleS* module, bool* name_clash);
-// Into the first folder. Failures are shown, but for a file that is in use. kDestinationFull leaves no file;
-// kModuleFileNotOpened when there is no folder or the file cannot be made.
+// Writes a module's local file into the first folder. Failures are shown, but for a file that is in use.
+// kDestinationFull leaves no file; kModuleFileNotOpened when there is no folder or the file cannot be made.
 inline constexpr ResultCode kModuleFileNotOpened = 0xFFFFFFFF;
 ZQ_API ResultCode ModSaveToMVltF(_ModuleS* module);
 
 // ---- Dates of change in the repository, by which local files know that they are stale
 //
-// Null connection: that of the repository. Null date: now. A section path is a LIKE pattern. Nothing is
-// committed. kNotFound when nothing was dated, kSqlParseError without a cursor; failures of the database are
-// shown and answered.
+// A null connection is that of the repository, a null date is now. A section path is a LIKE pattern. Nothing
+// is committed. Returns kNotFound when nothing was dated, kSqlParseError without a cursor; failures of the
+// database are shown and returned.
 
 // Whoever has changed a module calls this: it dates the module and every program that loads it. Without a
 // module it dates the rows of the section and its system, without both that of the system: no program looks
-// at those. kBadParameter without a system.
+// at those. Returns kBadParameter without a system.
 ZQ_API ResultCode ModChgLastModifDateF(_DbConnectS* connection, const char16_t* system,
                                        const char16_t* section, const char16_t* module,
                                        const _DatePacketS* date);
-// Without a section, section and type are the repository's; kNotFound when it has no such module.
+// Dates the module and the programs that load it. Without a section, section and type are those that the
+// repository has. Returns kNotFound when it has no such module.
 ZQ_API ResultCode ModChgModuleLastModifDateF(_DbConnectS* connection, const char16_t* system,
                                              const char16_t* module, const char16_t* section, uint32_t type,
                                              const _DatePacketS* date);
-// The programs that list the module; without a module those of other systems that list one of the section.
+// Dates the programs that list the module; without a module, those of other systems that list one of the
+// section.
 ZQ_API ResultCode ModChgExtPrgLastModifDateF(_DbConnectS* connection, const char16_t* system,
                                              const char16_t* section, const char16_t* module,
                                              const _DatePacketS* date);
 
-// These pass nothing on.
+// These date no programs.
 ZQ_API ResultCode ModChgModuleDateOnlyF(_DbConnectS* connection, const char16_t* system,
                                         const char16_t* module, const _DatePacketS* date);
-// The modules of a type (kModuleTypeUnknown: any) in a section; without a system all of the type.
+// Dates the modules of a type (kModuleTypeUnknown: any) in a section; without a system, all of the type.
 ZQ_API ResultCode ModChgAllSectionModuleDateOnlyF(_DbConnectS* connection, const char16_t* system,
                                                   const char16_t* section, uint32_t type,
                                                   const _DatePacketS* date);
-// Without system and section: all. kBadParameter with only one of them.
+// Dates a section; without system and section, all of them. Returns kBadParameter with only one of the two.
 ZQ_API ResultCode ModChgSectionModifDateF(_DbConnectS* connection, const char16_t* system,
                                           const char16_t* section, bool system_too, const _DatePacketS* date);
 ZQ_API ResultCode ModChgSystModifDateF(_DbConnectS* connection, const char16_t* system,  // null: all

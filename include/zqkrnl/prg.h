@@ -76,8 +76,8 @@ ZQ_API const char16_t* PrgGetNamePsz();     // likewise
 ZQ_API const char16_t* PrgGetCmdLinePsz();
 // When the data instance began: steps of 100 nanoseconds since 1601, UTC.
 ZQ_API const uint64_t* PrgGetInstanceCreationTimePt();
-// Whether the repository still holds the program as it was at the start. True when its date was not read
-// then.
+// Returns whether the repository still holds the program as it was at the start. It returns true also when
+// the program's date was not read then.
 ZQ_API bool PrgIsInstanceSyncB();
 
 // ---- What the repository says of the program
@@ -127,8 +127,8 @@ ZQ_API void PrgSetTavrixDesignModeV(bool design);
 ZQ_API uint32_t PrgGetCurActionIdU();  // of the action that runs
 ZQ_API void PrgSetCurActionIdV(uint32_t id);
 
-// Each is 1 (at first) or 2; the setters answer kBadParameter for anything else. Methods: 1 code order, 2
-// language order.
+// Each of these is 1 (at first) or 2; the setters return kBadParameter for anything else. As a method 1 is
+// the order of codes, 2 that of the language.
 ZQ_API uint32_t PrgGetDefSortMethodE();
 ZQ_API uint32_t PrgGetDefFindMethodE();
 ZQ_API uint32_t PrgGetDefLangOrderE();
@@ -148,7 +148,8 @@ ZQ_API KXErrors* PrgGetErrorListH();
 ZQ_API void PrgClearErrorListV();
 ZQ_API KXError* PrgAddErrorH(uint32_t tavrix, int32_t number, uint32_t level, const char16_t* message,
                              const char16_t* source, int32_t object_type, void* object);
-// With a numbered message of a module (null: the kernel), at most 512 characters. A null source is "Tavrix".
+// Adds an error with a numbered message of a module (null: the kernel), of at most 512 characters. A null
+// source is "Tavrix".
 ZQ_API KXError* PrgAddVAErrWithResH(ModuleHandle module, uint32_t message, int32_t number, uint32_t level,
                                     const char16_t* source, int32_t object_type, void* object, ...);
 ZQ_API KXError* PrgAddPrgErrParamH(ModuleHandle module, uint32_t message, int32_t number, uint32_t level,
@@ -162,10 +163,11 @@ ZQ_API void PrgSetErrorLoggedSinceResetV(bool logged);
 
 // Commits what is pending on the data connection: a unit of work begins on a clean one.
 ZQ_API void PrgStartDataTransactionV();
-// With `complete`, by the setting COMMIT: 0 commits now; above 0 after so many seconds, below 0 when the user
-// says so. Until then the work can be undone. Without `complete` nothing happens.
+// With `complete` this commits as the setting COMMIT says: 0 commits now, a number above 0 after so many
+// seconds, one below 0 when the user says so. Until then the work can be undone. Without `complete` nothing
+// happens.
 ZQ_API void PrgEndDataTransactionV(bool complete);
-// The same around work on the repository. Both commit the user's pending data, too.
+// These do the same around work on the repository. Both commit the user's pending data, too.
 ZQ_API void PrgStartVltTransactionV();
 ZQ_API void PrgEndVltTransactionV(bool commit);
 
@@ -173,6 +175,6 @@ ZQ_API void PrgEndVltTransactionV(bool commit);
 
 ZQ_API void PrgRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
                                 WrapperFunc add_reference, WrapperFunc release);
-// While the program has no wrapper of that kind, `create` is first asked with the object 1; what it answers
+// While the program has no wrapper of that kind, `create` is first asked with the object 1; what it returns
 // then is handed out and not kept.
 ZQ_API void* PrgGetWrapperObjP(uint32_t kind);

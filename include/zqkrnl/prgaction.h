@@ -102,7 +102,7 @@ enum _StdActionE : uint32_t {
 
   kActChainMenu = 700,
 
-  // Where the ids begin that are handed out at run time.
+  // The ids that are handed out at run time begin here.
   kActFirstAutomatic = 20000,
   kActFirstChained = 30000,
   kActFirstMacro = 31000,
@@ -110,8 +110,9 @@ enum _StdActionE : uint32_t {
 
 // ---- Running actions
 
-// For WM_COMMAND, with its lparam. kEventBeforeAction may cancel the action (the answer is then 0) or name
-// another. Record actions answer their result, all others 1. An id without a handler does nothing.
+// Runs an action, for WM_COMMAND with its lparam. kEventBeforeAction may cancel the action (the answer is
+// then 0) or name another. Record actions return their result, all others 1. An id without a handler does
+// nothing.
 ZQ_API int64_t PrgProcessActionL(uint32_t id, int64_t argument);
 // Sends the command through the main window, where there is one.
 ZQ_API void PrgExecActionV(uint32_t id, int64_t argument);
@@ -142,23 +143,24 @@ inline constexpr int64_t kPrgActionUndone = -1;
 //
 // or what the database or an event has refused with. kActUndoRecord works until the commit (prg.h).
 ZQ_API int64_t PrgExecRecordActionL(uint32_t id);
-// How many of record and lines hold changes, as kEventChangeCheck answers it. `except` may be null; it does
-// not count, and is marked as changed afterwards.
+// Returns how many of record and lines hold changes, as kEventChangeCheck answers it. `except` may be null;
+// it does not count, and is marked as changed afterwards.
 ZQ_API uint32_t PrgChkIfAnyChgF(_FldS* except, uint64_t argument);
-// Before a record is left: asks what to do with its changes, saves them if so, and commits what is pending. 0
-// go on, kAlreadyShown stay. A user who may not save it is not asked: he has read in the status bar that he
-// types in vain.
+// Called before a record is left: asks what to do with its changes, saves them if so, and commits what is
+// pending. Returns 0 to go on, kAlreadyShown to stay. A user who may not save it is not asked: he has read in
+// the status bar that he types in vain.
 ZQ_API ResultCode PrgChkBeforeCardChgF(_FldS* except);
-// After the current record was deleted: takes it out of the selection buffer and ends the data transaction.
-// With `ask` the user may undo both. The next record is shown.
+// Called after the current record was deleted: takes it out of the selection buffer and ends the data
+// transaction. With `ask` the user may undo both. The next record is shown.
 ZQ_API void PrgRemoveCardFromSelBufV(bool ask);
-// "Record 3 of 10" by the atom "$NLL", in the status bar and as the title of the selection buffer.
+// Shows "Record 3 of 10" by the atom "$NLL", in the status bar and as the title of the selection buffer.
 ZQ_API void PrgUpdateSBoxTitleV();
 
 // ---- The main window
 
-// Its procedure, for all that the host doesn't handle itself: passes on what the program needs to hear, each
-// message to its function below, and the rest to WutDefWindowProcL. WM_CLOSE asks PrgCloseB.
+// The procedure of the main window, for all that the host doesn't handle itself. It passes on what the
+// program needs to hear, each message to its function below, and the rest to WutDefWindowProcL. WM_CLOSE asks
+// PrgCloseB.
 ZQ_API int64_t PrgMainWindowProcL(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam);
 // The loop of a main window with that procedure: it ends when the program has agreed to close.
 ZQ_API void PrgServeUserV();

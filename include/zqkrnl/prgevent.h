@@ -2,7 +2,7 @@
 // decide. The events of fields, lines, cards and the help stand in the headers of these.
 //
 // An event has an object, an argument and an answer, each of 64 bits; numbers travel as pointers. Events are
-// raised only with a main window or with kBatchNoInterface; otherwise each answers 0. "Refuses": any answer
+// raised only with a main window or with kBatchNoInterface; otherwise each returns 0. "Refuses": any answer
 // but 0 stops the operation. The standard answer is 0 unless another one is named.
 #pragma once
 
@@ -19,7 +19,7 @@ enum _PrgEventE : uint32_t {
   kEventTimer = 1208,            // the timer's id
 
   // ---- Actions: id, action
-  kEventBeforeAction = 1138,  // answers the id to run (standard: the same), 0 for none
+  kEventBeforeAction = 1138,  // returns the id to run (standard: the same), 0 for none
   kEventAfterAction = 1127,
 
   // ---- Moves of the user
@@ -69,17 +69,20 @@ enum _PrgEventE : uint32_t {
 // A number as the object or argument of an event.
 inline const void* EventNumber(uint64_t number) { return reinterpret_cast<const void*>(number); }
 
-// Answers what the dispatch handler answers; with kBatchNoInterface that is always PrgDefEventHandlerUl.
+// Raises an event, and returns the answer of the dispatch handler; with kBatchNoInterface that is always
+// PrgDefEventHandlerUl.
 ZQ_API uint64_t PrgTriggerEventUl(uint32_t event, const void* object, const void* argument);
 
-// Sees every event. `answer` comes as the standard answer; what the handler leaves there holds.
+// A handler sees every event. `answer` holds the standard answer at first; what the handler leaves there
+// counts.
 using PrgEventHandler = void (*)(uint32_t event, void* object, void* argument, uint64_t* answer);
-// For the current data instance. Answers the former handler, which the new one should call: scripts run
-// through it.
+// Registers a handler for the current data instance. Returns the former one, which the new one should call:
+// scripts run through it.
 ZQ_API PrgEventHandler PrgRegisterEventHandlerP(PrgEventHandler handler);
 
-// The standard dispatch handler: the standard answer, the registered handler, then the standard behaviour.
+// The standard dispatch handler. It takes the standard answer, asks the registered handler, and then does
+// what is usual.
 ZQ_API uint64_t PrgDefEventHandlerUl(uint32_t event, const void* object, const void* argument);
 using PrgDispatchHandler = uint64_t (*)(uint32_t event, const void* object, const void* argument);
-// Puts another one in its place (null: the standard one again) and answers the former.
+// Puts another one in its place (null: the standard one again) and returns the former.
 ZQ_API PrgDispatchHandler PrgChgDfltEvtHandlerP(PrgDispatchHandler handler);

@@ -8,7 +8,7 @@
 
 inline constexpr int32_t kPrgWholeHeight = 32767, kPrgKeptShare = -1;
 
-// Null while there is none.
+// These return null while there is no such form.
 ZQ_API void* PrgGetStdVFormHndH();
 ZQ_API void* PrgGetStdHFormHndH();
 ZQ_API _VsScrnS* PrgGetStdVVsHndH();
@@ -18,12 +18,12 @@ ZQ_API int32_t PrgGetStdVFormSizeI();
 ZQ_API void PrgSetStdVFormSizeV(int32_t share);  // holds from the next resizing on
 ZQ_API void PrgResizeAllFormsV(int32_t record_share);
 ZQ_API void PrgComputeStdFormSizeV(int32_t pixels_down);  // the user has moved the split
-// After a record was written: its key is remembered, and its values count as unchanged and valid.
+// Called after a record was written: its key is remembered, and its values count as unchanged and valid.
 ZQ_API void PrgResetStdVStateV();
 
 // ---- The progress monitor
 
-// Steps with a text of their own; those of modules take the names of system and module.
+// These steps have a text of their own; those of modules take the names of system and module.
 enum _PrgProgressStepE : int32_t {
   kProgressOnly = -1,
   kProgressMetaScripts = 8,
@@ -37,6 +37,7 @@ enum _PrgProgressStepE : int32_t {
 ZQ_API WindowHandle
 PrgCreatePMonitorH(WindowHandle parent);  // null over a hidden one; the caller destroys it
 ZQ_API void PrgSetPMonitorRangeV(uint32_t steps);
-// Handles a waiting message, too. kAlreadyShown once the user has cancelled; without a monitor always 0.
+// Shows a step, and handles a waiting message. Returns kAlreadyShown once the user has cancelled; without a
+// monitor always 0.
 ZQ_API ResultCode PrgUpdatePMonitorF(int32_t step, const char16_t* first, const char16_t* second);
 ZQ_API int64_t PrgHandlePMonitorProcB(WindowHandle dialog, uint32_t message, uint64_t wparam, int64_t lparam);

@@ -22,7 +22,8 @@ enum _PrgSectionE : uint32_t {
   kPrgAllSections = 15,
 };
 
-// Null date: a file of any. kAlreadyShown also when the user cancels; kFileNotFound with kPrgNoConnections.
+// Loads a program. With a null date a file of any date will do. Returns kAlreadyShown also when the user
+// cancels; kFileNotFound with kPrgNoConnections.
 ZQ_API ResultCode PrgLoadProgramF(const char16_t* system, const char16_t* program, uint32_t sections,
                                   const _DatePacketS* date, uint32_t options);
 ZQ_API _CardInstS* PrgGetMainCardInstH();  // null when the program has none
@@ -30,33 +31,37 @@ ZQ_API const char16_t* PrgGetDllVersionPsz();
 
 // ---- Its steps
 
-// kFileNotFound when no folder has a current file. One that fails further in is deleted everywhere.
+// Loads the program from its local file. Returns kFileNotFound when no folder has a current one. A file that
+// fails further in is deleted everywhere.
 ZQ_API ResultCode PrgLoadFromMicroVltF(const char16_t* system, const char16_t* program, uint32_t sections,
                                        const _DatePacketS* date, uint32_t* folder, uint32_t options);
-// `compile_errors` has all bits set when a module is checked out. Unless it is 0, the program must get no
-// file.
+// Loads the program from the repository. `compile_errors` has all bits set when a module is checked out.
+// Unless it is 0, the program must get no file.
 ZQ_API ResultCode PrgLoadFromVltF(const char16_t* system, const char16_t* program, uint32_t sections,
                                   uint32_t* compile_errors, uint32_t options);
-// Failures are shown, but for a file that is in use, and leave no file.
+// Writes the program's local file. Failures are shown, but for a file that is in use, and leave no file.
 ZQ_API ResultCode PrgSaveMicroVltF(const char16_t* system, const char16_t* program, uint32_t sections,
                                    uint32_t folder, const _DatePacketS* date, uint32_t options);
-// `section_path` has room for 81 characters.
+// Reads what the repository says of the program. `section_path` has room for 81 characters.
 ZQ_API ResultCode PrgReadPrgBaseInfoF(const char16_t* system, const char16_t* program, uint32_t language,
                                       _PrgBaseInfoS* base, char16_t* section_path);
 ZQ_API ResultCode PrgCreateMainCardF(const _PrgBaseInfoS* base);
-// Whether the repository has the structure that this kernel expects; else kAlreadyShown, or the process ends.
+// Checks whether the repository has the structure that this kernel expects. If not, it returns kAlreadyShown,
+// or the process ends.
 ZQ_API ResultCode PrgChkVltVersionF(bool exit_on_failure);
 
-// ---- Dates. Null connection: that of the repository. Null date: now. Nothing is committed. kNotFound when
-// no program was dated.
+// ---- Dates. Null connection: that of the repository. Null date: now. Nothing is committed. Returns
+// kNotFound when no program was dated.
 
-// An unknown program is shown (kAlreadyShown) or, without `show_errors`, added to the error list (kNotFound).
+// Reads a program's date. An unknown program is shown (kAlreadyShown) or, without `show_errors`, added to the
+// error list (kNotFound).
 ZQ_API ResultCode PrgReadPrgLastModifDateF(const char16_t* system, const char16_t* program, bool show_errors,
                                            _DatePacketS* date);
 // Makes the program's files stale. "$ALL" names all programs of the system, a name with "%" is a pattern.
 ZQ_API ResultCode PrgChgPrgLastModifDateF(_DbConnectS* connection, const char16_t* system,
                                           const char16_t* program, const _DatePacketS* date);
-// Of a program, of those of a section, or without any name of all; and of their modules, sections and system.
+// Does so for a program, for those of a section, or without any name for all; and for their modules, sections
+// and system.
 ZQ_API ResultCode PrgChgPrgLastModifDateExF(_DbConnectS* connection, const char16_t* system,
                                             const char16_t* section, const char16_t* program, bool system_too,
                                             bool sections_too, const _DatePacketS* date);

@@ -22,7 +22,7 @@ struct _RedirectFuncS {
   void* context;
 };
 
-// Replaces all slots. Null shows that kind again.
+// Replaces all slots. Where one is null, that kind of output is shown again.
 ZQ_API void PrgSetRedirectFuncV(PrgMessageBoxFunc message_box, PrgTextFunc display_text,
                                 PrgTextFunc status_bar, PrgDbErrorFunc database_error,
                                 PrgScriptErrorFunc script_error, void* context);
@@ -31,13 +31,13 @@ ZQ_API void PrgGetRedirectFuncV(PrgMessageBoxFunc* message_box, PrgTextFunc* dis
                                 PrgTextFunc* status_bar, PrgDbErrorFunc* database_error,
                                 PrgScriptErrorFunc* script_error, void** context);
 
-// True: all output is appended to the file of the setting LOGFILENAME; when that cannot be opened, nothing
-// changes. False: all output is dropped.
+// With `to_log` all output is appended to the file of the setting LOGFILENAME; when that cannot be opened,
+// nothing changes. Without it all output is dropped.
 ZQ_API void PrgRedirectOutToLogV(bool to_log);
 ZQ_API void PrgRedirectOutV();  // to the log
 ZQ_API void PrgCloseLogFileV();
 
-// What a box of that style answers when nobody sees it.
+// Returns what a box of that style answers when nobody sees it.
 ZQ_API int32_t PrgGetMessageBoxDefAnsI(uint32_t style);
 
 // ---- The kernel's functions for the slots. The context is the log file; null is nowhere.

@@ -15,7 +15,7 @@
 // already is taken as it is; without a name for the data they lie in the repository. Language 0 is the
 // current one. System, program and command line must live as long as the data instance.
 //
-// kBadParameter without a main window, unless in batch mode; kLoginError when the login is cancelled,
+// Returns kBadParameter without a main window, unless in batch mode; kLoginError when the login is cancelled,
 // kUserCanceled when it is refused; kPrgStartRefused; kAlreadyShown; kBadMode for a second program in a data
 // instance, which without MisSetMultiThreadV all threads share. A failure closes what this call has opened.
 ZQ_API ResultCode PrgExStartPrgF(uint32_t program_id, const char16_t* system, const char16_t* program,
@@ -23,33 +23,35 @@ ZQ_API ResultCode PrgExStartPrgF(uint32_t program_id, const char16_t* system, co
                                  uint32_t options, uint64_t login_parameter, bool raise_init,
                                  uint32_t language, const char16_t* data_name);
 inline constexpr ResultCode kPrgStartRefused = 0xFFFFFFFF;  // by the answer to kEventProgramInit
-// With kPrgStandardOptions, so a failure after the login ends the process; and without kEventProgramInit.
+// Starts a program with kPrgStandardOptions, so that a failure after the login ends the process; and without
+// kEventProgramInit.
 ZQ_API ResultCode PrgStartPrgF(uint32_t program_id, const char16_t* system, const char16_t* program,
                                const char16_t* command_line, const char16_t* repository_name);
-// Connection and login alone. A start that follows asks for no second login. The repository is the data
+// Connects and logs in, no more. A start that follows asks for no second login. The repository is the data
 // connection, too, until that start names the data: it may choose them by the company (env.h) of the login.
 ZQ_API ResultCode PrgConnectToDbF(const char16_t* repository_name, uint64_t login_parameter,
                                   uint32_t language);
-// For a program that was started without it. kProgrammerRefused closes the connections.
+// Raises kEventProgramInit for a program that was started without it. The answer kProgrammerRefused closes
+// the connections.
 ZQ_API ResultCode PrgSendProgInitEventF();
-// 0 for a version of the host's interface that this kernel serves, else -1.
+// Returns 0 for a version of the host's interface that this kernel serves, else -1.
 ZQ_API int32_t PrgChkVersionF(const char16_t* version);
 
-// Asks about unsaved work, the program and the debugger. False: the program goes on. True: all that was saved
-// is committed, and the process may end.
+// Asks about unsaved work, the program and the debugger. Returns false when the program goes on, true when
+// all that was saved is committed, and the process may end.
 ZQ_API bool PrgCloseB(WindowHandle window, uint64_t argument);
 // Commits what is pending and closes the connections.
 ZQ_API void PrgCleanUpTaskV();
 
 // ---- Chaining: the supervisor (supervisor.h) starts the next program
 
-// Whether the user may run that program or, without its names, programs of the access category: 0 no, 1 yes,
-// -1 there is nothing to ask.
+// Returns whether the user may run that program or, without its names, programs of the access category: 0 no,
+// 1 yes, -1 there is nothing to ask.
 ZQ_API int32_t PrgChkExecRightF(uint32_t access_category, const char16_t* system, const char16_t* program);
 inline constexpr uint32_t kChainBeside = 1;          // this program stays
 inline constexpr uint32_t kChainWithoutClose = 128;  // the host closes this program itself
-// `target` is "SYSTEM,PROGRAM". kFileNotFound without one, kBadParameter for a bad one, kProtectionViolation
-// without the right.
+// `target` is "SYSTEM,PROGRAM". Returns kFileNotFound without one, kBadParameter for a bad one,
+// kProtectionViolation without the right.
 ZQ_API ResultCode PrgChainPrgF(const char16_t* target, uint32_t access_category, uint32_t flags);
-// To the program that the process's command line names behind "/PRG:" or "/DLL:", else to this one.
+// Goes on to the program that the process's command line names behind "/PRG:" or "/DLL:", else to this one.
 ZQ_API ResultCode PrgRestartPrgF();

@@ -1,7 +1,7 @@
 // The columns of the program's tables: the names that the application uses, and those that the database has.
 //
-// Names are found without regard to case and trailing blanks. Entries and the names that are answered live as
-// long as the data instance, or until the entry is emptied; a name that is not known is answered as it came.
+// Names are found without regard to case and trailing blanks. Entries and the names that are returned live as
+// long as the data instance, or until the entry is emptied; a name that is not known is returned as it came.
 #pragma once
 
 #include "zqkrnl/base.h"
@@ -11,8 +11,8 @@ struct _TblInfoColS;
 
 ZQ_API _TblInfoS* PrgFindTblInfoP(const char16_t* system,
                                   const char16_t* table);  // null unless it has been read
-// From the repository. Null when it has been read before and `refresh` is false; a refresh keeps the entry's
-// address. With `current_system` the system is the program's.
+// Reads a table's columns from the repository. Returns null when it has been read before and `refresh` is
+// false; a refresh keeps the entry's address. With `current_system` the system is the program's.
 ZQ_API _TblInfoS* PrgReadTblInfoFromVltH(const char16_t* system, const char16_t* table, bool refresh,
                                          bool current_system);
 ZQ_API _TblInfoS* PrgAddTblInfoP(const char16_t* system, const char16_t* table);  // without columns

@@ -18,7 +18,7 @@ struct _DbConnectS;
 struct _ProfileS;
 struct _SecurityS;
 
-// Where blocks and profiles take their memory; null for the kernel's own.
+// Blocks and profiles take their memory from such functions; null stands for the kernel's own.
 using ProtAllocFunc = void* (*)(uint32_t size);
 using ProtFreeFunc = ResultCode (*)(void* memory);
 
@@ -29,8 +29,8 @@ enum _ProtLoadModeE : uint32_t {
   kSecurityCheckStamp = 2,  // a cache file counts only when it has the repository's stamp
 };
 
-// From the cache file (setting TALVIK, else in the micro-repository folders), or from the repository, after
-// which the file is written. A failure has been shown, and leaves the handle null.
+// Loads a block from the cache file (setting TALVIK, else in the micro-repository folders), or from the
+// repository, after which the file is written. A failure has been shown, and leaves the handle null.
 ZQ_API ResultCode ProtExLoadSecurityF(_DbConnectS* connection, ProtAllocFunc allocate, ProtFreeFunc release,
                                       _SecurityS** block, uint32_t mode);
 ZQ_API ResultCode ProtLoadSecurityF(ProtAllocFunc allocate, ProtFreeFunc release, _SecurityS** block,
@@ -40,15 +40,15 @@ ZQ_API ResultCode ProtLoadSecurityF(ProtAllocFunc allocate, ProtFreeFunc release
 ZQ_API ResultCode ProtRefreshSecurityF(_SecurityS* block);
 ZQ_API ResultCode ProtFreeSecurityF(_SecurityS* block);
 ZQ_API bool ProtIsSecurityHandleValidB(const void* block);
-// Sets the stamp, or a later one when the last change had this one. Whoever changes the security tables does
-// so, and commits: every cache file is then out of date.
+// Sets the stamp of the security tables, or a later one when the last change had this one. Whoever changes
+// the security tables does so, and commits: every cache file is then out of date.
 ZQ_API ResultCode ProtChgLastModifDateF(_DbConnectS* connection, const _DatePacketS* date);
 
 // ---- Profiles
 
-// kNotFound for an unknown user or program; with `fall_back` 1 an unknown program gets what holds for its
-// whole system, else for all systems. "$SUPERUSER" has the super value of every entry, and no role. The block
-// owns the profile.
+// Loads a profile, which the block owns. Returns kNotFound for an unknown user or program; with `fall_back` 1
+// an unknown program gets what holds for its whole system, else for all systems. "$SUPERUSER" has the super
+// value of every entry, and no role.
 ZQ_API ResultCode ProtLoadProfileF(ProtAllocFunc allocate, ProtFreeFunc release, _SecurityS* block,
                                    const char16_t* user, const char16_t* system, const char16_t* program,
                                    uint32_t fall_back, _ProfileS** profile);
@@ -61,7 +61,7 @@ ZQ_API uint32_t ProtGetProfileCountU(_SecurityS* block);            // all bits 
 ZQ_API _ProfileS* ProtGetNProfileH(_SecurityS* block, uint32_t n);  // from 0, in the order of loading
 ZQ_API bool ProtIsProfileHandleValidB(const void* profile);
 ZQ_API ResultCode ProtChkProfileF(_ProfileS* profile);
-// These stay the profile's.
+// What these return stays the profile's.
 ZQ_API const char16_t* ProtGetProfileUserIdPsz(_ProfileS* profile);
 ZQ_API const char16_t* ProtGetProfileSystemPsz(_ProfileS* profile);
 ZQ_API const char16_t* ProtGetProfileProgramPsz(_ProfileS* profile);
@@ -69,12 +69,13 @@ ZQ_API _ListHeaderS* ProtGetAttrListP(_ProfileS* profile);  // the user's attrib
 
 // ---- Values of entries. A null profile is the program's.
 
-// For a number among the conditions: as it is here and now. For texts and packets that is null.
+// Given for a number among the conditions, this means what holds here and now. For texts and packets null
+// does.
 inline constexpr int32_t kProtCurrent = -2;
 
-// The values of all assignments whose conditions hold, combined by the entry's rule; without one its default.
-// The text lives until the next question to the profile. kNotFound for an entry that is not defined. Weekday
-// 0 is Sunday.
+// Gives the values of all assignments whose conditions hold, combined by the entry's rule; without one its
+// default. The text lives until the next question to the profile. Returns kNotFound for an entry that is not
+// defined. Weekday 0 is Sunday.
 ZQ_API ResultCode ProtGetContextAssignValF(_ProfileS* profile, const char16_t* system, const char16_t* entry,
                                            const char16_t* user_context, const char16_t* company,
                                            const char16_t* station, const _DatePacketS* first_day,
@@ -88,7 +89,7 @@ ZQ_API ResultCode ProtGetUserContextAssignValF(_ProfileS* profile, const char16_
 ZQ_API ResultCode ProtGetAssignValF(_ProfileS* profile, const char16_t* system, const char16_t* entry,
                                     const char16_t** value);
 
-// True is exactly "T". An entry that is not defined is shown to the user, and is false or 0.
+// Only the value "T" is true. An entry that is not defined is shown to the user, and is false or 0.
 ZQ_API bool ProtIsAssignValTrueB(_ProfileS* profile, const char16_t* system, const char16_t* entry);
 ZQ_API bool ProtIsUserContextAssignValTrueB(_ProfileS* profile, const char16_t* system, const char16_t* entry,
                                             const char16_t* user_context);
@@ -110,25 +111,25 @@ ZQ_API bool ProtIsRoleAssignedB(_ProfileS* profile, const char16_t* system, cons
 // ---- Passwords
 //
 // At most 38 characters up to U+00FF, compared without regard to case. They are stored enciphered with the
-// secret PasswordKey; what needs it answers kBadParameter without it. A user without a password needs none.
-// kNotFound for an unknown user, kAlreadyShown for a failure of the database.
+// secret PasswordKey; what needs it returns kBadParameter without it. A user without a password needs none.
+// Returns kNotFound for an unknown user, kAlreadyShown for a failure of the database.
 
 inline constexpr uint32_t kStoredPasswordSize = 40;
 
-// 0 when the password is the user's, else kBadParameter.
+// Returns 0 when the password is the user's, else kBadParameter.
 ZQ_API ResultCode ProtExIsPwdValidF(_DbConnectS* connection, const char16_t* user, const char16_t* password);
 ZQ_API ResultCode ProtIsPwdValidF(const char16_t* user, const char16_t* password);
 ZQ_API ResultCode ProtUpdPwdInVltF(const char16_t* user, const char16_t* password);  // the caller commits
-// kStoredPasswordSize bytes. A first byte of 0 is no password.
+// Reads the stored form, of kStoredPasswordSize bytes. A first byte of 0 is no password.
 ZQ_API ResultCode ProtReadStoredPwdF(_DbConnectS* connection, const char16_t* user, uint8_t* form);
 // Proves the password to a peer: MD5 over the UTF-16 of the pattern, in which "%1" is the password and "%%"
-// is "%", as 32 digits and the terminator. kBadParameter for any other "%".
+// is "%", as 32 digits and the terminator. Returns kBadParameter for any other "%".
 ZQ_API ResultCode ProtHashPwdWithMD5F(const char16_t* user, const char16_t* pattern, char16_t* digest);
 
-// The stored form of a text as it is, in its length + 4 bytes; answers the length. Without the key, and for
-// what can be no password, it is a form that nothing fits.
+// Writes the stored form of a text as it is, in its length + 4 bytes, and returns the length. Without the
+// key, and for what can be no password, it is a form that nothing fits.
 ZQ_API uint32_t ProtScramblePwdV(const void* unused, const char16_t* password, uint8_t* form);
-// Into room for 41 characters; empty when the form cannot be read.
+// Reads a stored form; `password` has room for 41 characters, and is empty when the form cannot be read.
 ZQ_API void ProtUnScramblePwdV(const void* unused, const uint8_t* form, char16_t* password);
 
 // ---- Wrappers (wrp.h)

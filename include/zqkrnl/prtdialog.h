@@ -3,12 +3,12 @@
 
 #include "zqkrnl/base.h"
 
-// Position, length and visibility of each field of the print group.
+// Asks for position, length and visibility of each field of the print group.
 ZQ_API void PrtOpenCustomStdReportDlgV();
-// The printer of the next jobs, and its properties.
+// Asks for the printer of the next jobs, and its properties.
 ZQ_API void PrtOpenSetupDlgV();
 
-// Asks for a font in which the page has at least that size, and for the options. Answers the number of
+// Asks for a font in which the page has at least that size, and for the options. Returns the number of
 // copies. Unless that is 0, the font is the print font (prtprinter.h), selected and for the caller to
 // release. `face` has room for kPrtFaceLength characters and a terminator.
 ZQ_API uint32_t PrtOpenPrintDlgU(void* context, const char16_t* printer, uint32_t least_columns,
@@ -26,8 +26,8 @@ enum _PrtAbortStateE : uint32_t {
 ZQ_API void PrtOpenAbortDlgV(void* context);
 ZQ_API void PrtCloseAbortDlgV();
 ZQ_API void PrtUserAbortV();  // as if the user had cancelled
-// Handles the waiting messages while the dialog shows. Anything but kPrtPrinting: stop. That stays so until
-// the next job. A message to quit cancels, too, and is posted again.
+// Handles the waiting messages while the dialog shows. Any other answer than kPrtPrinting means to stop, and
+// stays so until the next job. A message to quit cancels, too, and is posted again.
 ZQ_API uint32_t PrtIsAbortedB();
 ZQ_API bool PrtAbortProcB(void* context, int32_t error);  // what the printer asks; true: go on
 

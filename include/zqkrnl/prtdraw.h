@@ -20,12 +20,12 @@ ZQ_API void PrtSetDrawMappingModeV(void* context, int32_t origin_x, int32_t orig
                                    int32_t width, int32_t height, int32_t right_margin,
                                    int32_t bottom_margin);
 
-// One control of a form, at its place in `parent` plus the offsets. Without `scroll_bars` the text takes
-// their room. The context is left as it was, and the answer tells whether it is; a control that is not
-// visible answers its style instead.
+// Draws one control of a form, at its place in `parent` plus the offsets. Without `scroll_bars` the text
+// takes their room. Returns whether the context is left as it was; for a control that is not visible, its
+// style.
 ZQ_API uint32_t PrtDrawAllGrpCtlV(WindowHandle parent, _CtlS* control, WindowHandle window, void* context,
                                   int32_t x_offset, int32_t y_offset, bool scroll_bars);
-// Any window, visible or not, with its scroll bars.
+// Draws any window, visible or not, with its scroll bars.
 ZQ_API void PrtDrawThisControlV(void* context, WindowHandle parent, WindowHandle window, bool border);
 
 struct _PrtCtlDrawS {

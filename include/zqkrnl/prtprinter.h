@@ -12,13 +12,16 @@ inline constexpr uint32_t kPrtFaceLength = 32;                               // 
 struct _PrinterInfoS {
   const char16_t *name, *port, *driver, *comment;
 };
-// `printers` comes as null (kBadParameter) and gets one block, texts included, that the caller frees with
-// MemFreeF. kNotFound without a printer, kOutOfMemory, kProtectionViolation when they cannot be listed.
+// Lists the printers. `*printers` must be null at first, else this returns kBadParameter; it gets one block,
+// texts included, that the caller frees with MemFreeF. Returns kNotFound without a printer, kOutOfMemory,
+// kProtectionViolation when they cannot be listed.
 ZQ_API ResultCode PrtEnumPrintersF(_PrinterInfoS** printers, uint32_t* count);
-// Into kPrinterNameSize characters. kNotFound without a printer, kBadParameter when it cannot be asked for.
+// Gives the name in kPrinterNameSize characters. Returns kNotFound without a printer, kBadParameter when it
+// cannot be asked for.
 ZQ_API ResultCode PrtGetDefaultPrinterF(char16_t* name);
 ZQ_API ResultCode PrtGetCurPrinterNameF(char16_t* name);  // the default one until another is selected
-// Without regard to case; `output` may be null. kNotFound, kOutOfMemory.
+// Selects a printer by its name, without regard to case; `output` may be null. Returns kNotFound,
+// kOutOfMemory.
 ZQ_API ResultCode PrtSelectPrinterF(const char16_t* name, const char16_t* output);
 
 // ---- Settings. They last as long as the data instance.
@@ -29,9 +32,10 @@ struct _PrtSettingsS {
   void* device_mode;
   _PrtSettingsS* next;
 };
-// A device mode that is given is kept, not copied; null takes the printer's own. Null when it fails.
+// Adds settings. A device mode that is given is kept, not copied; null takes the printer's own. Returns null
+// when it fails.
 ZQ_API _PrtSettingsS* PrtAddPrinterSettingsP(const char16_t* name, const char16_t* output, void* device_mode);
-// The newest with exactly that name and, unless it is null, that output.
+// Returns the newest settings with exactly that name and, unless it is null, that output.
 ZQ_API _PrtSettingsS* PrtFindPrinterSettingsP(const char16_t* name, const char16_t* output);
 
 enum _PrtOptionE : uint32_t {
@@ -49,17 +53,18 @@ enum _PrtOptionE : uint32_t {
   kPrtYResolution = 8192,
   kPrtTrueType = 16384,
 };
-// Sets one option of that printer; without a name, of the current one. kNotFound, kOutOfMemory, kNotSupported
-// also for more than one copy, another scale than 100 and other papers: copies are up to the caller.
+// Sets one option of that printer; without a name, of the current one. Returns kNotFound, kOutOfMemory,
+// kNotSupported also for more than one copy, another scale than 100 and other papers: copies are up to the
+// caller.
 ZQ_API ResultCode PrtSetupPrinterF(WindowHandle owner, const char16_t* name, uint32_t option, int32_t value);
 
 // ---- Fonts
 
-// Makes the print font and selects it; the former one is released. Null when it fails.
+// Makes the print font and selects it; the former one is released. Returns null when it fails.
 ZQ_API void* PrtCreatePrintFontH(void* context, const char16_t* face, uint32_t points);
 ZQ_API void PrtReleasePrintFontV(void* context);  // selects back what it replaced, and deletes it
 ZQ_API void PrtReselectPrintFontV(void* context);
-// These two are not selected, and the caller deletes them. The style is that of prt.h.
+// The fonts of these two are not selected, and the caller deletes them. The style is that of prt.h.
 ZQ_API void* PrtCreateDrawFontH(void* context, const char16_t* face, uint32_t points, int32_t width,
                                 uint32_t style);
 ZQ_API void* PrtCreateCompatibleSysFontH(bool fixed_pitch);  // like the screen's system font

@@ -9,14 +9,14 @@
 
 struct _RegExpS;
 
-// Null, without a message, for a pattern that does not compile, and without memory. With `multi_line`, "^"
-// and "$" also match behind and before a line feed. The handle is the caller's, for the calling thread and
-// its data instance, until RegExpFreeV.
+// Compiles a pattern. Returns null, without a message, for one that does not compile, and without memory.
+// With `multi_line`, "^" and "$" also match behind and before a line feed. The handle is the caller's, for
+// the calling thread and its data instance, until RegExpFreeV.
 ZQ_API _RegExpS* RegExpCompileExpH(const char16_t* pattern, bool ignore_case, bool multi_line);
 
-// Searches `length` characters (or kToTerminator). 1 with the match's first character in `start` and the one
-// behind its last in `end`; 0 without a match; -1 for a bad handle, a missing text or a failure. `start` and
-// `end` may be null; without a match they hold -1.
+// Searches `length` characters (or kToTerminator). Returns 1 with the match's first character in `start` and
+// the one behind its last in `end`; 0 without a match; -1 for a bad handle, a missing text or a failure.
+// `start` and `end` may be null; without a match they hold -1.
 ZQ_API int32_t RegExpExecI(_RegExpS* expression, const char16_t* text, uint32_t length, int32_t* start,
                            int32_t* end);
 

@@ -17,11 +17,11 @@ ZQ_API int32_t SafeAssertNotExitV(ResultCode result, uint32_t place);
 ZQ_API int32_t SafeAssertStrSizeV(const char16_t* text, uint32_t most, uint32_t place);
 // Reports a value that is not below the bound, and ends the process.
 ZQ_API int32_t SafeAssertBoundV(int32_t value, int32_t bound, uint32_t place);
-// The box behind all reports.
+// Shows the box that all reports use.
 ZQ_API int32_t SafeShowIntErrBoxI(const char16_t* text);
 
-// Names the source modules of a library that uses the kernel, and answers the id of the first. A library
-// whose first name is known already gets the ids that it has. 0 without memory.
+// Names the source modules of a library that uses the kernel, and returns the id of the first. A library
+// whose first name is known already gets the ids that it has. Returns 0 without memory.
 ZQ_API uint16_t SafeRegisterModuleUn(uint16_t count, const char16_t* const* names);
 ZQ_API void SafeUnregisterModuleV();                        // does nothing
 ZQ_API const char16_t* SafeGetModNamePsz(uint16_t module);  // "UNKNOWN" for an id without name
@@ -34,8 +34,8 @@ ZQ_API void SafeEmergencyExitV(uint32_t flag);
 ZQ_API ResultCode SafeChkBufF(const void* buffer, uint32_t size);  // kBadParameter when it can't be written
 ZQ_API ResultCode SafeChkStrF(const char16_t* text);               // kBadParameter when it can't be read
 
-// The system's text for a COM result, at most size - 1 characters of it; answers the buffer. Without a buffer
-// the text is a new block that the caller frees, or null when the system has none.
+// Writes the system's text for a COM result, at most size - 1 characters of it, and returns the buffer.
+// Without a buffer the text is a new block that the caller frees, or null when the system has none.
 ZQ_API char16_t* SafeGetCOMErrStrPsz(int32_t com_result, char16_t* buffer, uint32_t size);
 
 ZQ_API void SafeIncMemCounterV();  // does nothing

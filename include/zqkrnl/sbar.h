@@ -10,14 +10,15 @@
 
 ZQ_API void SbarSetSBarWndV(WindowHandle window);
 
-// The window shows at most 132 characters. Null empties the text, and is not passed to a redirection.
+// Sets the main text, of which the window shows at most 132 characters. Null empties the text, and is not
+// passed to a redirection.
 ZQ_API void SbarSetMainTextV(const char16_t* text);
 ZQ_API void SbarDispTxtV(const char16_t* text);
 ZQ_API void SbarDispErrV(const char16_t* text);  // with a beep
 ZQ_API void SbarCancelErrV();                    // the main text becomes ""
-// The global text of that name becomes the main text. A missing atom is an internal error.
+// Makes the global text of that name the main text. A missing atom is an internal error.
 ZQ_API void SbarDispMsgWithAtomV(const char16_t* atom);
-// Shows the application's text for a failed validation and beeps, unless kEventErrorMessage answers
+// Shows the application's text for a failed validation and beeps, unless kEventErrorMessage returns
 // kProgrammerRefused.
 ZQ_API void SbarDispFldErrByNoF(ResultCode code, _FldS* field);
 // Takes that text away if it is still there, except under kBatchKeepStatusErrors. Forms do so at the next

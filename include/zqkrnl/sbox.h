@@ -24,12 +24,12 @@ ZQ_API uint32_t SboxGetNbOfCardIdUl();
 ZQ_API uint32_t SboxGetCurPosUl();  // 0 for none
 
 // Executes the cursor and appends its rows; unless it has outputs, its columns go to the fields in their
-// order. Reaching `most_rows` (0: no limit) is told by the message "$SBO". kBadHandle for a dead cursor; a
-// failure of the database has been shown. `count` is 0 after a failure.
+// order. Reaching `most_rows` (0: no limit) is told by the message "$SBO". Returns kBadHandle for a dead
+// cursor; a failure of the database has been shown. `count` is 0 after a failure.
 ZQ_API ResultCode SboxFillFromCursorF(_FVSqlS* cursor, uint32_t most_rows, uint32_t* count);
 ZQ_API ResultCode SboxSelLineF(uint32_t line);  // kNotFound, kProgrammerRefused
 ZQ_API void SboxEmptyV();
-// kNotFound. When it is not the current line, the current line keeps its number.
+// Deletes a line, or returns kNotFound. The current line, if it is another one, keeps its number.
 ZQ_API ResultCode SboxDelLineF(uint32_t line);
 
 // ---- Packed rows. Writing passes over the fields outside the main table and runs the group's joins.
@@ -48,7 +48,7 @@ ZQ_API ResultCode SboxShowWndF(bool show);  // showing selects the current line 
 ZQ_API bool SboxIsWndVisibleB();
 ZQ_API void SboxRefreshWndV();
 ZQ_API void SboxSetTitleV(const char16_t* title);
-// What its form calls when the user closes it and when it is destroyed.
+// The window's form calls this when the user closes it and when it is destroyed.
 ZQ_API bool SboxNotifyOnEventB(uint32_t event, uint64_t first, uint64_t second, uint32_t* answer);
 
 // Asks the user for a line and selects it.

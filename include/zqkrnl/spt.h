@@ -23,19 +23,20 @@ struct CompiledScript {
   std::vector<uint32_t> events;  // that it handles everywhere, beside the one that its name says
 };
 
-// Its functions may call the kernel. Only Run may throw.
+// An engine's functions may call the kernel. Only Run may throw.
 class ZQ_CLASS ScriptEngine {
  public:
   virtual ~ScriptEngine() = default;
-  // Objects that were saved under another name are not loaded.
+  // The engine's name is saved with its objects: those of another one are not loaded.
   virtual std::u16string_view Name() const = 0;
-  // False leaves the reason in `error`.
+  // Returns false with the reason in `error`.
   virtual bool Compile(std::u16string_view name, std::u16string_view text, CompiledScript& compiled,
                        std::u16string& error) = 0;
-  // `answer` comes as the event's standard answer. The script may raise events, compile, and delete itself.
+  // Runs a script. `answer` holds the event's standard answer at first. The script may raise events, compile,
+  // and delete itself.
   virtual void Run(void* object, uint32_t event, void* subject, void* argument, uint64_t& answer) = 0;
   virtual bool Save(void* object, std::vector<uint8_t>& bytes) = 0;
-  // The bytes come from a file: false when they are none of Save's.
+  // Reads what Save has written. The bytes come from a file: it returns false when they are none of Save's.
   virtual bool Load(std::span<const uint8_t> bytes, CompiledScript& compiled) = 0;
 };
 
@@ -48,18 +49,19 @@ ZQ_API ResultCode SptSetEngineF(std::shared_ptr<ScriptEngine> engine);
 ZQ_API ResultCode SptSetNativeEngineF();  // as SptSetEngineF; kOutOfMemory without memory
 
 using NativeScript = std::function<void(uint32_t event, void* subject, void* argument, uint64_t& answer)>;
-// Before the scripts that name it are compiled or loaded. It takes the place of one of the same name, in any
-// case. kBadParameter without a name or a function, kOutOfMemory without memory.
+// Registers a function, before the scripts that name it are compiled or loaded. It takes the place of one of
+// the same name, in any case. Returns kBadParameter without a name or a function, kOutOfMemory without
+// memory.
 ZQ_API ResultCode SptRegisterNativeF(const char16_t* name, NativeScript function);
 
 // ---- What engines are told
 
-// True when libraries that a script declares and that are missing shall be borne.
+// Returns whether missing libraries that a script declares are to be ignored.
 ZQ_API bool SptIsExternDllErrorIgnoredB();
 // Asks engines to stop at the next statement, until the next message has been taken.
 ZQ_API void SptSetBreakPointV();
 ZQ_API bool SptIsBreakPointSetB();
-// The code that the kernel's last reading or writing of lines has left for scripts; 0 at first.
+// Returns the code that the kernel's last reading or writing of lines has left for scripts; 0 at first.
 ZQ_API ResultCode VarGetErrCodeU();
 
 // ---- Scripts that cannot work

@@ -1,8 +1,8 @@
 // Conversions between UTF-16, UTF-8 and ANSI (Windows-1252) texts.
 //
 // A length counts UTF-16 units or bytes; kToTerminator means through the terminator, which is then converted
-// and counted like any other character. The functions that end in Psz answer a new kernel block, which the
-// caller frees with MemFreeF, or null without memory. Those that end in U answer the size of the result and
+// and counted like any other character. The functions that end in Psz return a new kernel block, which the
+// caller frees with MemFreeF, or null without memory. Those that end in U return the size of the result and
 // write it when there is a buffer, which must hold it: call them without one first.
 //
 // Nothing in a text makes a conversion fail. A bad UTF-8 sequence and an unpaired surrogate become U+FFFD, a
@@ -11,13 +11,13 @@
 
 #include "zqkrnl/base.h"
 
-// In the place of a size: a result of more than 2 GB.
+// Returned in the place of a size for a result of more than 2 GB.
 inline constexpr uint32_t kNotConverted = 0xFFFFFFFF;
 
-// Bytes that begin a character.
+// Returns the number of bytes that begin a character.
 ZQ_API uint32_t StrGetUTF8CharCountU(const char* utf8, uint32_t length);
 ZQ_API uint32_t StrGetUTF16ToUTF8SizeU(const char16_t* text, uint32_t length);
-// Whether all bytes are ASCII, so that the text is the same in UTF-8 and ANSI.
+// Returns whether all bytes are ASCII, so that the text is the same in UTF-8 and ANSI.
 ZQ_API bool StrIsUTF8StrAnsiB(const char* text);
 
 // `count` and `size` may be null. Length 0 gives null.

@@ -5,7 +5,7 @@
 
 // ---- MD5
 
-// The caller's record. Its layout is fixed.
+// This record is the caller's. Its layout is fixed.
 struct _MD5CtxS {
   uint32_t state[4];
   uint32_t bit_count[2];  // low word first
@@ -22,7 +22,7 @@ ZQ_API void StrMD5FinalV(uint8_t* digest, _MD5CtxS* context);  // 16 bytes; clea
 // Chains the bytes with the scrambler table. Direction 0 gives the plain bytes back. Without the table
 // nothing is unscrambled, and a buffer to scramble is cleared, so that nobody stores it as it is.
 ZQ_API void StrScrambleV(uint8_t* buffer, uint32_t length, uint32_t direction);
-// Mode 0 does the same, any other one is AES-256 with the catalog key, in which each 16 bytes stand alone.
-// kBadParameter, and the buffer as it was, for another length or when the secret is missing. The user is told
-// once.
+// Does the same in mode 0; any other mode is AES-256 with the catalog key, in which each 16 bytes stand
+// alone. For another length, or when the secret is missing, it returns kBadParameter and leaves the buffer as
+// it was. The user is told once.
 ZQ_API ResultCode StrExtScrambleF(uint8_t* buffer, uint32_t length, uint32_t mode, uint32_t direction);

@@ -31,23 +31,23 @@ enum _StructMemberTypeE : uint32_t {
   kMemberBytes = 11,
 };
 
-// The type, offset and size of each member; the size of a text is the number of its characters.
+// Gives the type, offset and size of each member; the size of a text is the number of its characters. Returns
 // kBadRecord at the first bad descriptor.
 ZQ_API ResultCode StrGetStructMemberInfoF(const void* record, uint32_t count,
                                           const char16_t* const* descriptors, uint32_t* types,
                                           uint32_t* offsets, uint32_t* sizes);
 
 // Writes the value of the member of that name into `text`, cut at `size` - 1 characters. For BYTES the text
-// tells beforehand, by its length, how many are wanted. kNotFound for an unknown name, kBadRecord for a bad
-// descriptor, kBadParameter for a number without a name.
+// tells beforehand, by its length, how many are wanted. Returns kNotFound for an unknown name, kBadRecord for
+// a bad descriptor, kBadParameter for a number without a name.
 ZQ_API ResultCode StrGetStructMemberF(const void* record, uint32_t count, const char16_t* const* names,
                                       const char16_t* const* descriptors, const char16_t* name,
                                       char16_t* text, uint32_t size);
 
 // Changes members of a record, all or none. Without `value_names` the values are those of all members but the
-// fixed ones, in their order. When every named member gets a value the whole record is made anew. kNotFound
-// for an unknown name, kBadRecord for a bad descriptor or one behind the end of the record, kBadParameter for
-// a bad value. Out: the number of that value, else -1.
+// fixed ones, in their order. When every named member gets a value the whole record is made anew. Returns
+// kNotFound for an unknown name, kBadRecord for a bad descriptor or one behind the end of the record,
+// kBadParameter for a bad value. `failed` gets the number of that value, else -1.
 ZQ_API ResultCode StrUpdateStructMemberF(void* record, uint32_t record_size, uint32_t count,
                                          const char16_t* const* names, const char16_t* const* descriptors,
                                          uint32_t value_count, const char16_t* const* value_names,

@@ -12,13 +12,13 @@
 
 #include "zqkrnl/base.h"
 
-// Formats into a buffer of that size. 0, or kBadParameter for a missing argument.
+// Formats into a buffer of that size. Returns 0, or kBadParameter for a missing argument.
 ZQ_API ResultCode StrPSPrintF(const char16_t* format, char16_t* output, uint32_t size, va_list arguments);
-// With the flag each run of line ends in the format is written as one CR LF.
+// Does the same. With `join_line_ends` each run of line ends in the format is written as one CR LF.
 ZQ_API ResultCode StrPSPrintExF(const char16_t* format, char16_t* output, uint32_t size,
                                 uint32_t join_line_ends, va_list arguments);
 
-// 21 characters, into a buffer of 22.
+// Writes the text form of a handle: 21 characters, into a buffer of 22.
 ZQ_API void StrCnvHndToTxtV(uint64_t handle, char16_t* text);
-// kBadParameter for any other form.
+// Reads that form. Returns kBadParameter for any other one.
 ZQ_API ResultCode StrCnvTxtToHndF(const char16_t* text, uint64_t* handle);

@@ -37,7 +37,7 @@ class ZQ_CLASS StringBuilder {
   void Empty();                    // keeps the capacity
   void Trim(unsigned int length);  // cuts a longer text
 
-  // A new kernel block, which the caller frees, or null without memory.
+  // Returns the text in a new kernel block, which the caller frees, or null without memory.
   char16_t* AllocText(bool terminated) const;
   void FillBuf(char16_t* destination, bool terminated) const;
 

@@ -6,26 +6,27 @@
 
 // ---- Numbers to text and back
 
-// The last `width` digits, with zeros in front: (42, 5) gives "00042". At most 9 decimal digits.
+// These write the last `width` digits, with zeros in front: (42, 5) gives "00042". At most 9 decimal digits.
 ZQ_API void StrCnvNumToHexaZeroLPadV(uint32_t value, uint32_t width, char16_t* output);
 ZQ_API void StrCnvNumToStrZeroLPadV(uint32_t value, uint32_t width, char16_t* output);
 
-// Plain decimal text, rounded half up to `decimals` places, without trailing zeros; at most `length`
+// Writes a plain decimal text, rounded half up to `decimals` places, without trailing zeros; at most `length`
 // characters and the terminator are written. With `significant` 17 significant digits take the place of
 // `decimals`. A value that is no number gives an empty text.
 ZQ_API void StrCnvDblToAsciiV(double value, char16_t* output, uint32_t decimals, uint32_t length,
                               bool significant);
-// Leading white space is skipped, reading stops at the first character that does not fit.
+// Reads a number. Leading white space is skipped, and reading stops at the first character that does not fit.
 ZQ_API double StrCnvAsciiToDblD(const char16_t* text);
 
 // ---- Number texts
 
-// Digits behind an optional "-", then blanks only. An empty text is an integer, too.
+// Returns whether the text holds digits behind an optional "-", and then blanks only. An empty text is an
+// integer, too.
 ZQ_API bool StrIsIntegerB(const char16_t* text);
 // "12.500" becomes "12.5", "12.000" becomes "12", "1.50 kg" becomes "1.5".
 ZQ_API void StrShaveTrailingZeroV(char16_t* text);
-// The same without blanks around and with a digit before the point: "  .500" becomes "0.5". The buffer holds
-// size + 1 characters.
+// Does the same, removes the blanks around the number, and puts a digit before the point: " .500" becomes
+// "0.5". The buffer holds size + 1 characters.
 ZQ_API void StrNormalizeNumV(char16_t* text, uint32_t size);
 
 // ---- Counters: the next or the previous code of a series. Other characters and the length stay, a last

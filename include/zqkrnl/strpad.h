@@ -18,65 +18,65 @@ ZQ_API void StrUpperStrV(char16_t* text);
 ZQ_API void StrLowerStrV(char16_t* text);
 // "jean-paul DUPONT" becomes "Jean-Paul Dupont".
 ZQ_API void StrCnvToNameCaseV(char16_t* text);
-// Upper-cased copy of at most size - 1 characters. 0, or -1 when it was cut.
+// Makes an upper-cased copy of at most size - 1 characters. Returns 0, or -1 when it was cut.
 ZQ_API int32_t StrNCopyToUpperF(const char16_t* source, char16_t* destination, uint32_t size);
-// The same; answers the destination.
+// Does the same, and returns the destination.
 ZQ_API char16_t* StrCnvToUpperPsz(const char16_t* source, char16_t* destination, uint32_t size);
-// Answers the number of characters replaced.
+// Replaces a character everywhere, and returns how many were replaced.
 ZQ_API uint32_t StrReplaceAllChrU(char16_t* text, char16_t from, char16_t to);
 
 // ---- Lengths and trimming, in place
 
 ZQ_API uint32_t StrPadGetSizeU(const char16_t* text);  // logical length; 0 for a missing text
-// Logical length of a field that needs no terminator.
+// Returns the logical length of a field that needs no terminator.
 ZQ_API uint32_t StrPadFastGetSizeU(const char16_t* field, uint32_t width);
-ZQ_API uint32_t StrTrimStrRightU(char16_t* text);  // answers the new length
+ZQ_API uint32_t StrTrimStrRightU(char16_t* text);  // returns the new length
 ZQ_API uint32_t StrTrimToOneSpcU(char16_t* text);  // the same, but "   " becomes " "
 ZQ_API void StrTrimStrV(char16_t* text);           // leading blanks, too
-// Cuts every trailing CR and LF; answers the new length.
+// Cuts every trailing CR and LF, and returns the new length.
 ZQ_API uint32_t StrRemoveTrailingCrLfV(char16_t* text);
 
 // ---- Copies. At most size - 1 characters are written, then the terminator.
 
 ZQ_API int32_t StrNCopyF(const char16_t* source, char16_t* destination, uint32_t size);  // -1: cut
-// Without trailing blanks; the U form answers the number of characters copied.
+// These copy without trailing blanks; the U form returns the number of characters copied.
 ZQ_API void StrNCopyRTrimV(const char16_t* source, char16_t* destination, uint32_t size);
 ZQ_API uint32_t StrNCopyRTrimU(const char16_t* source, char16_t* destination, uint32_t size);
-// The same without a limit: for a destination as large as the source.
+// Does the same without a limit, for a destination as large as the source.
 ZQ_API uint32_t StrCopyRTrimV(const char16_t* source, char16_t* destination);
-// Makes a padded field of width size - 1. -1 when the source is empty, else 0, also when it was cut.
+// Makes a padded field of width size - 1. Returns -1 when the source is empty, else 0, also when it was cut.
 ZQ_API int32_t StrPadCopyStrF(const char16_t* source, char16_t* destination, uint32_t size);
-// The same without the underscores among the first size - 1 characters of the source. An empty source leaves
-// the destination alone.
+// Does the same without the underscores among the first size - 1 characters of the source. An empty source
+// leaves the destination alone.
 ZQ_API int32_t StrPadCopyStrLessF(const char16_t* source, char16_t* destination, uint32_t size);
-// 0 when equal but for trailing blanks; -1 when the logical lengths differ; else the sign of the first
-// difference.
+// Compares two texts. Returns 0 when they are equal but for trailing blanks, -1 when the logical lengths
+// differ, else the sign of the first difference.
 ZQ_API int32_t StrCmpStrRTrimF(const char16_t* a, const char16_t* b);
-// Appends to the text in a destination of the given size. True when something did not fit.
+// Appends to the text in a destination of the given size. Returns true when something did not fit.
 ZQ_API bool StrConcatToStrB(const char16_t* source, char16_t* destination, uint32_t size);
 
 // ---- Editing inside a padded field, whose width stays. The buffer must hold `length` characters.
 
 enum : uint32_t { kJustifyLeft = 1, kJustifyRight = 2, kJustifyCentre = 3 };
 
-// Within the field's length up to its terminator.
+// Moves the text within the field's length up to its terminator.
 ZQ_API void StrJustifyStrV(char16_t* field, uint32_t mode);
 ZQ_API void StrPadRemoveOneChrV(char16_t* field, uint32_t length, uint32_t position);
 ZQ_API void StrPadRemoveAllBlankV(char16_t* field, uint32_t length);  // "1 2  3  " becomes "123     "
-// The field's last character is lost.
+// Inserts a character. The field's last one is lost.
 ZQ_API void StrPadInsOneChrV(char16_t* field, uint32_t length, uint32_t position, char16_t character);
 ZQ_API void StrPadBlankToEolV(char16_t* field, uint32_t length, uint32_t position);
-// The same with a terminator at `length`; answers the length.
+// Does the same, writes a terminator at `length`, and returns the length.
 ZQ_API uint32_t StrFillSubStrWithBlankV(char16_t* text, uint32_t length, uint32_t position);
 // Makes a terminated text a padded field of width `length`; a longer one is cut.
 ZQ_API void StrPadRightV(char16_t* text, uint32_t length);
 
 // ---- Line ends
 
-// Every CR and LF becomes a blank; answers the text.
+// Makes every CR and LF a blank, and returns the text.
 ZQ_API char16_t* StrCnvStrCrLfToBlankPsz(char16_t* text);
-// Out: a new kernel block with the text, trimmed, and an LF after every CR. kNotFound, without a block, when
-// it has no CR.
+// Gives a new kernel block with the text, trimmed, and an LF after every CR. Returns kNotFound, without a
+// block, when there is no CR.
 ZQ_API ResultCode StrCnvStrCrToCrLfF(const char16_t* text, char16_t** converted);
 
 // ---- Byte texts between ANSI and EBCDIC (code page 037). The destination is as large as the source.

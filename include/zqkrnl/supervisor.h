@@ -13,14 +13,14 @@
 
 #include "zqkrnl/base.h"
 
-// The message that the host forwards to the kernel: wParam kCommPacketWaits, lParam the id of the channel or
+// The host forwards this message to the kernel. wParam is kCommPacketWaits, lParam the id of the channel or
 // the handle of the packet.
 inline constexpr uint32_t kCommMessage = 1049;
 inline constexpr uint64_t kCommPacketWaits = 200;
 inline constexpr uint32_t kCommMostBytes = 8192;  // of a packet
 
-// Has a hidden window, by which data instances know it (MisInitTaskH). They are answered on the thread that
-// made it, whenever that takes messages; on that thread it must end, too.
+// A supervisor has a hidden window, by which data instances know it (MisInitTaskH). They are answered on the
+// thread that made it, whenever that takes messages; on that thread it must end, too.
 class ZQ_CLASS Supervisor {
  public:
   Supervisor();
@@ -28,9 +28,9 @@ class ZQ_CLASS Supervisor {
   virtual ~Supervisor();
   WindowHandle window() const { return window_; }
 
-  // kSupervisorMessage: a request code with an argument.
+  // Answers a request code with an argument, which came as kSupervisorMessage.
   virtual uint64_t OnMessage(uint32_t code, uint64_t argument) = 0;
-  // A packet; the answer is the reply, 0 for none.
+  // Answers a packet. What it returns is the reply, 0 for none.
   virtual uint64_t OnPacket(uint32_t code, std::span<const uint8_t> data) = 0;
 
  private:
@@ -42,11 +42,11 @@ class ZQ_CLASS Supervisor {
 // needs no other supervisor: whoever asks for a second one beside the first, with Ctrl, is told so.
 class ZQ_CLASS ProgramSession final : public Supervisor {
  public:
-  // The settings file and the first program.
+  // Takes the settings file and the first program.
   ProgramSession(std::u16string settings, std::u16string system, std::u16string program);
 
-  // Whether a program is to be started: the first, and then the one to which the last has led. If that could
-  // not start (`has_started`), the user gets the one before it again.
+  // Returns whether a program is to be started: the first, and then the one to which the last has led. If
+  // that could not start (`has_started`), the user gets the one before it again.
   bool TakeNext(bool has_started = true);
   const char16_t* system() const { return system_.c_str(); }
   const char16_t* program() const { return program_.c_str(); }
@@ -64,9 +64,9 @@ class ZQ_CLASS ProgramSession final : public Supervisor {
   std::u16string user_, company_code_, company_name_;
 };
 
-// A packet that can be read once by its handle; 0 when it is too long.
+// Returns the handle of a packet, by which that can be read once, or 0 when it is too long.
 ZQ_API uint64_t CommPreparePacket(std::span<const uint8_t> data);
-// Puts a packet into a channel. False when there is no such channel or the packet is too long.
+// Puts a packet into a channel. Returns false when there is no such channel or the packet is too long.
 ZQ_API bool CommQueuePacket(uint64_t channel, std::span<const uint8_t> data);
 // Posts kCommMessage to the main window of a host.
 ZQ_API bool CommTellOfPacket(WindowHandle main_window, uint64_t packet_or_channel);
@@ -75,5 +75,5 @@ struct CommAnswer {
   uint64_t request;
   std::vector<uint8_t> data;
 };
-// The oldest answer that was given through a channel; false when there is none.
+// Takes the oldest answer that was given through a channel. Returns false when there is none.
 ZQ_API bool CommTakeAnswer(uint64_t channel, CommAnswer& answer);

@@ -1,7 +1,7 @@
 // Task initialisers and clean-ups: every module of the kernel makes its block for a data instance when the
 // instance starts, and ends it when the instance ends. Only the start and clean-up chains call these.
 //
-// An initialiser gets the instance number and answers 0, or kOutOfMemory without memory. A clean-up that
+// An initialiser gets the instance number and returns 0, or kOutOfMemory without memory. A clean-up that
 // takes a flag gets 0 at an ordinary end and 1 when the process is dying.
 #pragma once
 

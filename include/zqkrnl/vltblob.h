@@ -1,8 +1,8 @@
 // Repository blobs: the pictures and other data that modules define under a name.
 //
-// Of several with one name, that of the module which stands last is effective. Only effective blobs stand in
-// the index of their bank; a module's list holds all of its own. Both have the newest first. A bad handle or
-// bank answers null, 0 or kBadHandle. Texts and data stay the blob's.
+// Where several have one name, that of the module which stands last is effective. Only effective blobs stand
+// in the index of their bank; a module's list holds all of its own. Both have the newest first. A bad handle
+// or bank returns null, 0 or kBadHandle. Texts and data stay the blob's.
 //
 // A host reads and makes their data in the repository, by SQL (db.h), in pieces of 4096 bytes:
 //
@@ -40,12 +40,12 @@ ZQ_API void VltBlobDelAllV(uint32_t bank);  // also those that are not effective
 
 // ---- The list of a module
 
-// With case; a null name gives the first.
+// Finds a blob by its name, in which case counts; null gives the first.
 ZQ_API _VltBlobS* VltBlobModFindH(_ModuleS* module, uint32_t bank, const char16_t* name);
 ZQ_API _VltBlobS* VltBlobModFindFirstH(_ModuleS* module, uint32_t bank);
 ZQ_API _VltBlobS* VltBlobModFindNextH(_VltBlobS* blob);
-// Takes the data over, and frees it when it answers kOutOfMemory. For a bad module or bank it answers 0 and
-// no blob: the data is then still the caller's. `added` may be null.
+// Adds a blob, which takes the data over. That is freed when this returns kOutOfMemory. For a bad module or
+// bank it returns 0 and no blob: the data is then still the caller's. `added` may be null.
 ZQ_API ResultCode VltBlobModAddBlobF(_ModuleS* module, uint32_t bank, const char16_t* name,
                                      const char16_t* description, uint32_t language, siblings::BlobTag* data,
                                      _VltBlobS** added);
@@ -60,18 +60,20 @@ ZQ_API const char16_t* VltBlobGetNamePsz(_VltBlobS* blob);
 ZQ_API const char16_t* VltBlobGetDescPsz(_VltBlobS* blob);
 ZQ_API siblings::BlobTag* VltBlobGetBlobH(_VltBlobS* blob);
 ZQ_API ResultCode VltBlobDelBlobF(_VltBlobS* blob);  // with its data
-// For property editors: row 0 is a dummy, row 1 the name, kNotFound behind it. Sizes count the terminator.
+// Serves property editors: row 0 is a dummy, row 1 the name; for other rows it returns kNotFound. Sizes count
+// the terminator.
 ZQ_API ResultCode VltBlobGetPropInfoF(_VltBlobS* blob, uint32_t row, char16_t* name, uint32_t name_size,
                                       char16_t* value, uint32_t value_size);
 
 // ---- For the loader of modules
 
 ZQ_API void VltBlobInitModListV(_ListHeaderS* list);
-// Of each name the blob of that language, else that of the highest. Null names stand for the module's own.
-// Bit 0 of `flags` is the bank; bank 1 keeps the languages up to the wanted one side by side. kAlreadyShown
-// without the tables.
+// Loads the blob of that language for each name, else that of the highest language. Null names stand for the
+// module's own. Bit 0 of `flags` is the bank; bank 1 keeps the languages up to the wanted one side by side.
+// Returns kAlreadyShown without the tables.
 ZQ_API ResultCode VltBlobModLoadAllFromVltF(_ModuleS* module, const char16_t* system,
                                             const char16_t* module_name, uint32_t language, uint32_t flags);
-// Bank 0 in a local file, round its compression. A damaged record answers kAlreadyShown.
+// These write and read the blobs of bank 0 in a local file, whose compression they interrupt. A damaged
+// record returns kAlreadyShown.
 ZQ_API ResultCode VltBlobModSaveToUVltF(_ModuleS* module, _BufFileS* file);
 ZQ_API ResultCode VltBlobModLoadFromUVltF(_ModuleS* module, _BufFileS* file);

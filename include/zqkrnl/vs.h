@@ -2,7 +2,7 @@
 // marks what has changed; VsCommitChgF has the screen's window repaint it.
 //
 // Columns and lines count from 1. A screen belongs to its data instance. For anything that is no screen,
-// functions answer kBadHandle, null or false. Places to fill may be null.
+// functions return kBadHandle, null or false. Places to fill may be null.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"
@@ -11,12 +11,12 @@ namespace platform {
 struct PaintRecord;
 }
 
-// What happens when the cursor passes the last line.
+// The mode tells what happens when the cursor passes the last line.
 enum _VsModeE : uint32_t {
   kVsWraps = 0,    // it goes back to line 1
   kVsScrolls = 1,  // the top line is lost
   // The screen shows a part of a text of any length, whose other lines lie in a temporary file. The number of
-  // lines above the screen is its *overflow position*. Whatever moves such lines may answer
+  // lines above the screen is its *overflow position*. Whatever moves such lines may return
   // kTemporaryFileError, and has then lost none.
   kVsOverflows = 2,
 };
@@ -49,8 +49,8 @@ inline constexpr uint32_t kVsMostCells = 120000;
 
 // ---- Life
 
-// Blank, black on white, in the default font, with the main window as its window. Null after an internal
-// error: no cells, more than kVsMostCells, no memory, no temporary file.
+// Makes a blank screen, black on white, in the default font, with the main window as its window. Returns null
+// after an internal error: no cells, more than kVsMostCells, no memory, no temporary file.
 ZQ_API _VsScrnS* VsCreateScrnH(uint32_t columns, uint32_t lines, uint32_t mode);
 ZQ_API _VsScrnS* VsCreateNewInstH(_VsScrnS* screen);  // a blank one of the same size and mode
 ZQ_API ResultCode VsDelScrnF(_VsScrnS* screen);
@@ -59,7 +59,7 @@ ZQ_API ResultCode VsGetVsSizeF(_VsScrnS* screen, uint32_t* columns, uint32_t* li
 ZQ_API uint32_t VsGetChrIntSizeU();  // the size of a _VsCellS
 // The mode becomes `flags & kVsOverflows`. No temporary file is made here.
 ZQ_API ResultCode VsSetFlagF(_VsScrnS* screen, uint32_t flags);
-// A number that is kept for the caller; kBadParameter above 15.
+// The style is a number that is kept for the caller. One above 15 gives kBadParameter.
 ZQ_API ResultCode VsGetStyleF(_VsScrnS* screen, uint32_t* style);
 ZQ_API ResultCode VsSetStyleF(_VsScrnS* screen, uint32_t style);
 
@@ -69,20 +69,21 @@ ZQ_API ResultCode VsGetWndF(_VsScrnS* screen, WindowHandle* window);
 ZQ_API ResultCode VsSetWndF(_VsScrnS* screen, WindowHandle window);        // measures the font again
 ZQ_API ResultCode VsFindVsByWndF(WindowHandle window, _VsScrnS** screen);  // the newest; or kNotFound
 ZQ_API void* VsGetFontH(_VsScrnS* screen);
-// The font stays the caller's. Null: that of the settings DefaultQhFontName and DefaultQhFontSize.
+// Sets the font, which stays the caller's. Null stands for that of the settings DefaultQhFontName and
+// DefaultQhFontSize.
 ZQ_API ResultCode VsSetFontF(_VsScrnS* screen, void* font);
 
 // The viewport's origin is the cell at the window's top left.
 ZQ_API ResultCode VsGetViewPortOrgF(_VsScrnS* screen, uint32_t* column, uint32_t* line);
-// Marks everything as changed. Outside the screen: kBadHandle.
+// Moves the origin and marks everything as changed. Returns kBadHandle for a place outside the screen.
 ZQ_API ResultCode VsSetViewPortOrgF(_VsScrnS* screen, uint32_t column, uint32_t line);
-// Scrolls the window's content instead. Outside the screen: kBadPosition.
+// Moves the origin and scrolls the window's content. Returns kBadPosition for a place outside the screen.
 ZQ_API ResultCode VsScrollVwpOrgF(_VsScrnS* screen, uint32_t column, uint32_t line);
 ZQ_API ResultCode VsGetVwpSizeF(_VsScrnS* screen, int32_t* width,
                                 int32_t* height);  // of the window, in pixels
 
-// Between client pixels and cells that count from 0 at the viewport's origin. Line 0 begins below the font's
-// leading. A null screen stands for one in the default font.
+// These convert between client pixels and cells, which count from 0 at the viewport's origin. Line 0 begins
+// below the font's leading. A null screen stands for one in the default font.
 ZQ_API ResultCode VsCnvChrPosToPixF(_VsScrnS* screen, int32_t column, int32_t line, int32_t* x, int32_t* y);
 ZQ_API ResultCode VsCnvPixToChrPosF(_VsScrnS* screen, int32_t x, int32_t y, int32_t* column, int32_t* line);
 
@@ -92,7 +93,7 @@ ZQ_API ResultCode VsGetCursPosF(_VsScrnS* screen, uint32_t* column, uint32_t* li
 ZQ_API ResultCode VsSetCursPosF(_VsScrnS* screen, uint32_t column, uint32_t line);  // kBadPosition outside
 ZQ_API ResultCode VsAdvanceCursPosF(_VsScrnS* screen);  // behind the last column: a new line
 ZQ_API ResultCode VsNewLineF(_VsScrnS* screen);
-// Of what is written from now on; kBadParameter for what is no _VsColorE.
+// The colours hold for what is written from now on. What is no _VsColorE gives kBadParameter.
 ZQ_API ResultCode VsGetFGndColorF(_VsScrnS* screen, uint32_t* color);
 ZQ_API ResultCode VsSetFGndColorF(_VsScrnS* screen, uint32_t color);
 ZQ_API ResultCode VsGetBGndColorF(_VsScrnS* screen, uint32_t* color);
@@ -100,14 +101,14 @@ ZQ_API ResultCode VsSetBGndColorF(_VsScrnS* screen, uint32_t color);
 
 // ---- Writing at the cursor
 
-// A tab writes blanks up to column 9, 17, 25 ... CR and LF each begin a new line, except right after the
-// cursor has gone to a new line by itself.
+// Writes a character. A tab writes blanks up to column 9, 17, 25 ... CR and LF each begin a new line, except
+// right after the cursor has gone to a new line by itself.
 ZQ_API ResultCode VsPrintChrF(_VsScrnS* screen, char16_t character);
-// The same, but behind the last column it goes on at the start of the same line.
+// Does the same, but after the last column it goes on at the start of the same line.
 ZQ_API ResultCode VsPrintChrWithLineWrapF(_VsScrnS* screen, char16_t character);
 ZQ_API ResultCode VsPrintStrF(_VsScrnS* screen, const char16_t* text);
-// Breaks before words that would pass the width, and ends with a new line. Answers the number of lines; a
-// null screen only counts them.
+// Writes a text. It breaks before words that would pass the width, and ends with a new line. Returns the
+// number of lines; a null screen only counts them.
 ZQ_API uint32_t VsPrintStrWordWrapU(_VsScrnS* screen, const char16_t* text, uint32_t width);
 
 // These leave the cursor where it is.
@@ -119,7 +120,8 @@ ZQ_API ResultCode VsEmptyToEosF(_VsScrnS* screen);  // to the end of the screen
 
 ZQ_API ResultCode VsClsF(_VsScrnS* screen);  // black on white whatever the colours are; the cursor goes home
 
-// Cells of one line. kBadParameter when they lie outside the screen or reach its last column.
+// These copy cells of one line. They return kBadParameter when they lie outside the screen or reach its last
+// column.
 ZQ_API ResultCode VsCopyVsToBufF(_VsScrnS* screen, uint32_t column, uint32_t line, void* cells,
                                  uint32_t bytes);
 ZQ_API ResultCode VsCopyBufToVsF(_VsScrnS* screen, uint32_t column, uint32_t line, const void* cells,
@@ -135,13 +137,13 @@ ZQ_API ResultCode VsScrollDownF(_VsScrnS* screen);
 
 ZQ_API ResultCode VsInsLineF(_VsScrnS* screen);  // a blank one at the cursor
 ZQ_API ResultCode VsDelOneLineF(_VsScrnS* screen);
-// The rest of the cursor's line becomes a line of its own, and the cursor goes to its start. kBadParameter on
-// the last line in mode kVsWraps.
+// The rest of the cursor's line becomes a line of its own, and the cursor goes to its start. Returns
+// kBadParameter on the last line in mode kVsWraps.
 ZQ_API ResultCode VsSplitLineF(_VsScrnS* screen);
 // Appends the cursor's line to the one *above*; what does not fit is lost. The cursor goes to the seam.
 ZQ_API ResultCode VsJoinLineWithNextF(_VsScrnS* screen);
 
-// Without trailing blanks. A line outside the screen stands for the cursor's.
+// Gives the length of a line without trailing blanks. A line outside the screen stands for the cursor's.
 ZQ_API ResultCode VsGetLineSizeF(_VsScrnS* screen, uint32_t line, uint32_t* length);
 ZQ_API ResultCode VsGetOvlPosF(_VsScrnS* screen, uint32_t* lines_above);
 
@@ -150,9 +152,10 @@ ZQ_API ResultCode VsGetOvlPosF(_VsScrnS* screen, uint32_t* lines_above);
 ZQ_API ResultCode VsGetNbOfLineF(_VsScrnS* screen, uint32_t* count);  // without the empty ones behind its end
 // Empty lines *on* the screen count nothing, so this is not the room that VsGetVsTxtF needs.
 ZQ_API ResultCode VsComputeTxtSizeF(_VsScrnS* screen, uint32_t line_end_length, uint32_t* length);
-// Without trailing blanks; the buffer has room for columns + 1. kBadParameter when the text has no such line.
+// Copies a line without trailing blanks; the buffer has room for columns + 1. Returns kBadParameter when the
+// text has no such line.
 ZQ_API ResultCode VsGetLineTxtF(_VsScrnS* screen, uint32_t line, char16_t* buffer);
-// Every line with a CR behind it. kBufferTooShort: the buffer holds what fits, terminated.
+// Copies every line with a CR behind it. With kBufferTooShort the buffer holds what fits, terminated.
 ZQ_API ResultCode VsGetVsTxtF(_VsScrnS* screen, char16_t* buffer, uint32_t size);
 
 // ---- Painting
@@ -169,8 +172,8 @@ ZQ_API ResultCode VsCancelUpdateF(_VsScrnS* screen);  // forgets what has change
 // is not selected.
 
 inline constexpr uint32_t kVsKeepHeight = 0xFFFFFFFF;
-// The ends may come in either order; a start column or line of 0 removes the selection. With `full_height` it
-// covers the room between the lines, too. kBadParameter beyond the screen.
+// Selects. The ends may come in either order; a start column or line of 0 removes the selection. With
+// `full_height` it covers the room between the lines, too. Returns kBadParameter beyond the screen.
 ZQ_API ResultCode VsSetSelectAreaF(_VsScrnS* screen, uint32_t full_height, uint32_t start_position,
                                    uint32_t start_column, uint32_t start_line, uint32_t end_position,
                                    uint32_t end_column, uint32_t end_line);
@@ -180,10 +183,10 @@ ZQ_API ResultCode VsGetSelectAreaF(_VsScrnS* screen, uint32_t* start_position, u
 ZQ_API bool VsIsSelectAreaF(_VsScrnS* screen);  // whether at least one cell is selected
 ZQ_API ResultCode VsResetSelectAreaF(_VsScrnS* screen);
 
-// kNotFound when there is nothing to copy or paste, kInUse when the clipboard cannot be opened.
+// Returns kNotFound when there is nothing to copy or paste, kInUse when the clipboard cannot be opened.
 ZQ_API ResultCode VsCopyToClipboardF(_VsScrnS* screen);
-// The rest of the cursor's line comes behind the pasted text, with `insert` or without. What is too long for
-// a line goes on in a new one.
+// Pastes. The rest of the cursor's line comes behind the pasted text, with `insert` or without. What is too
+// long for a line goes on in a new one.
 ZQ_API ResultCode VsPasteFromClipboardF(_VsScrnS* screen, uint32_t insert);
 // Deletes the selected text without copying it. The caller removes the selection.
 ZQ_API ResultCode VsCutF(_VsScrnS* screen);

@@ -1,6 +1,6 @@
 // Wrappers: objects of other worlds (scripts, automation) that stand for kernel objects.
 //
-// There is room for three such worlds, the *kinds* 0 to 2; any other kind does nothing or answers null. A
+// There is room for three such worlds, the *kinds* 0 to 2; any other kind does nothing or returns null. A
 // wrappable record keeps one pointer per kind, and its class one table of callbacks for the whole process.
 // The record holds the reference that `create` gave, and its owner calls WrpDetachFromWrapperV before freeing
 // it.
@@ -27,14 +27,15 @@ struct _WrpClassS {
   WrapperCallbacks kinds[kWrapperKinds];
 };
 
-// The first registration wins, callback by callback; a null one leaves its place free. Any thread may call.
+// Registers callbacks. For each of them the first registration wins; a null one leaves its place free. Any
+// thread may call.
 ZQ_API void WrpRegisterWrapperV(_WrpClassS* table, uint32_t kind, WrapperCreateFunc create,
                                 WrapperFunc detach, WrapperFunc add_reference, WrapperFunc release);
 
 // ---- `wrappers` are the three pointers of a record
 
 ZQ_API void WrpInitWrapperPtrV(void** wrappers);
-// Made at the first call. The caller gets a reference of its own; null when there is no wrapper.
+// Returns the wrapper, which is made at the first call, or null. The caller gets a reference of its own.
 ZQ_API void* WrpGetWrapperObjP(void* object, _WrpClassS* table, uint32_t kind, void** wrappers);
 // Releases the old one and takes a reference to the new one, which may be null.
 ZQ_API void WrpSetWrapperObjV(_WrpClassS* table, uint32_t kind, void** wrappers, void* wrapper);
@@ -48,7 +49,7 @@ struct _WrpClassFnsS {  // each may be null
   void (*event)(uint32_t event, uint64_t argument);
 };
 
-// For the current data instance; replaces what that kind had.
+// Registers a world for the current data instance, in the place of what that kind had.
 ZQ_API void WrpRegisterClassV(uint32_t kind, const _WrpClassFnsS* callbacks);
 ZQ_API void* WrpFindFormByFldH(_FldS* field);                        // the first form that shows it, or null
 ZQ_API bool WrpSetFocusToFldCtlB(void* first, void* second);         // whether one of them has done it

@@ -6,13 +6,14 @@
 
 #include "zqkrnl/base.h"
 
-// What the functions of dumps answer when the system refuses something.
+// The functions of dumps return this when the system refuses something.
 inline constexpr ResultCode kDumpFailed = 0xFFFFFFFF;
 
 // ---- Writing dumps. Nothing is shown.
 
-// For the whole process. -1: off; else a fault that nobody handles writes a dump of this type, and then goes
-// its usual way. Type 0 holds no memory of the process, the others the failing thread's stack.
+// Sets the mode of the whole process. With -1 no dump is written; else a fault that nobody handles writes a
+// dump of this type, and then goes its usual way. Type 0 holds no memory of the process, the others the
+// failing thread's stack.
 ZQ_API void WutSetMiniDumpModeV(int32_t mode);
 ZQ_API int32_t WutGetMiniDumpModeU();
 ZQ_API ResultCode WutCreateMiniDumpF(int32_t type);  // of the present state; the program goes on
@@ -23,11 +24,11 @@ struct _ExceptionInfoS {
   uint32_t thread;
   const void* context;  // ucontext_t, or null
 };
-// For a host with a handler of its own: writes a dump of the current mode. Answers 0.
+// Writes a dump of the current mode, for a host with a handler of its own. Returns 0.
 ZQ_API int32_t WutUnhandledExceptionFilterL(const _ExceptionInfoS* information);
 
 // Creates the first new file whose name is the format with 0, 1 ... and leaves that name in the buffer.
-// Answers the system's handle, or -1.
+// Returns the system's handle, or -1.
 ZQ_API void* WutCreateUniqueFileNameH(const char16_t* format, char16_t* name, uint32_t size, uint32_t tries);
 
 // ---- Handling them. Reports travel unencrypted unless `over_tls` (the setting MiniDumpProcessSSL) is set.
@@ -38,18 +39,20 @@ enum : uint32_t {
   kDumpKeep = 4,    // else a dump that was copied or uploaded is deleted
   kDumpAsk = 8,     // before the upload
 };
-// The options hold for the program's newest dump; the older ones are only moved. After Cancel or a failed
-// upload it waits for the next start, and so it does with kBadParameter when there is neither a key nor the
-// secret. kBadParameter also for a dump folder that cannot be made or is somebody else's.
+// Handles the dumps that wait. The options hold for the program's newest one; the older ones are only moved.
+// After Cancel or a failed upload it waits for the next start, and so it does with kBadParameter when there
+// is neither a key nor the secret. Returns kBadParameter also for a dump folder that cannot be made or is
+// somebody else's.
 ZQ_API ResultCode WutProcessMiniDumpFilesF(uint32_t options, const char16_t* copy_folder,
                                            const char16_t* host, const char16_t* page, uint32_t port,
                                            bool over_tls, const char16_t* key);
-// Without a key, one is made with the secret CrashReportWord; kBadParameter without that. Else as below.
+// Uploads a dump, and returns what HTTPUploadFileF does. Without a key one is made with the secret
+// CrashReportWord; without that it returns kBadParameter.
 ZQ_API ResultCode WutUploadMiniDumpF(const char16_t* path, const char16_t* process_name, const char16_t* host,
                                      const char16_t* page, uint16_t port, bool over_tls, const char16_t* key);
-// Posts a form: the part "file", then the fields. 0 for the status 200; kFileNotFound when the file cannot be
-// opened, kNotFound when the server cannot be reached, kDestinationFull for anything else. Nothing is shown,
-// and no redirect is followed.
+// Posts a form: the part "file", then the fields. Returns 0 for the status 200; kFileNotFound when the file
+// cannot be opened, kNotFound when the server cannot be reached, kDestinationFull for anything else. Nothing
+// is shown, and no redirect is followed.
 ZQ_API ResultCode HTTPUploadFileF(const char16_t* path, const char16_t* user_agent, const char16_t* host,
                                   const char16_t* page, uint16_t port, bool over_tls,
                                   const char16_t* const* names, const char16_t* const* values,
@@ -57,7 +60,7 @@ ZQ_API ResultCode HTTPUploadFileF(const char16_t* path, const char16_t* user_age
 
 // ---- Call stacks
 
-// The frames below number `end`, without the first `skip`; frame 0 is this function. A line for each:
+// Returns the frames below number `end`, without the first `skip`; frame 0 is this function. Each has a line:
 //   exp:!Run +0x0000001f() Line #12 of run.cpp
 // Lines are known for code that was compiled with debug information. The caller frees the text; null without
 // memory.
@@ -72,6 +75,7 @@ struct _ParameterTextS {
   char16_t* text;  // terminated
   uint32_t size;
 };
-// Adds a parameter, as far as it fits, to those of a frame: "int count, wchar_t* name". True: go on.
+// Adds a parameter, as far as it fits, to those of a frame: "int count, wchar_t* name". Returns true to go
+// on.
 ZQ_API bool WutEnumSymbolsCallbackB(const _SymbolInfoS* symbol, uint32_t symbol_size,
                                     _ParameterTextS* parameters);

@@ -3,7 +3,8 @@
 
 #include "zqkrnl/base.h"
 
-// False when the file has no version data. Each output may be null; it starts empty and is cut to its size.
+// Reads the version data of a file. Returns false when it has none. Each output may be null; it starts empty
+// and is cut to its size.
 ZQ_API bool WutGetModuleVerInfoB(const char16_t* file, char16_t* company, uint32_t company_size,
                                  char16_t* description, uint32_t description_size, char16_t* version,
                                  uint32_t version_size);
@@ -14,17 +15,17 @@ struct _ModuleVerInfoS {
   _ModuleVerInfoS* next;
   bool is_kernel_block;  // it then ends with its data instance at the latest
 };
-// The modules loaded in the process, by their full paths; or the programs and libraries in and below the
-// folder of the product's modules, by their paths from there. Null for none. It works without a data
-// instance, too.
+// Lists the modules loaded in the process, by their full paths; or the programs and libraries in and below
+// the folder of the product's modules, by their paths from there. Returns null for none. It works without a
+// data instance, too.
 ZQ_API _ModuleVerInfoS* WutBuildModuleVerInfoPt(bool of_process);
 ZQ_API void WutFreeModuleVerInfoV(_ModuleVerInfoS* list);
 
-// A list view with the columns name, company, version and description that fills its parent; or null.
+// Returns a list view with the columns name, company, version and description that fills its parent, or null.
 ZQ_API WindowHandle WutCreateVerInfoListViewH(WindowHandle parent, int32_t id);
 ZQ_API void WutInitVerInfoListViewV(WindowHandle list_view);  // gives it those columns
 ZQ_API void WutFillVerInfoListViewV(WindowHandle list_view, const _ModuleVerInfoS* list);  // copies the texts
 
-// Answers 1 when the user has closed the dialog, else -1.
+// Returns 1 when the user has closed the dialog, else -1.
 ZQ_API int32_t WutShowVerInfoDlgBoxV(WindowHandle owner, bool of_process);
 ZQ_API int64_t WutShowVerInfoDlgProcB(WindowHandle dialog, uint32_t message, uint64_t wparam, int64_t lparam);

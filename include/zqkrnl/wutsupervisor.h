@@ -23,17 +23,17 @@ enum _GodRequestE : uint32_t {
   kRequestExitCode = 58,
 };
 
-// Waits for the supervisor and answers what it answers; 0 without one.
+// Sends a request and waits for the supervisor. Returns its answer, or 0 without one.
 ZQ_API uint64_t WutCallGodUl(uint32_t request, uint64_t argument);
-// Never waits. The argument is the id of the channel, 0 before one is open.
+// Sends a request and doesn't wait. The argument is the id of the channel, 0 before one is open.
 ZQ_API void WutNotifyGodV(uint32_t request);
 
-// Opens the channel for packets, which the end of the data instance closes. kOutOfMemory when there is none
-// to be had.
+// Opens the channel for packets, which the end of the data instance closes. Returns kOutOfMemory when there
+// is none to be had.
 ZQ_API ResultCode WutInitLocalCommF();
 ZQ_API void* WutGetLocalCommHndH();  // null until it is open
 
-// Answers the supervisor's reply, 0 for none. Lengths count bytes.
+// Sends a packet. Returns the supervisor's reply, 0 for none. Lengths count bytes.
 ZQ_API uint64_t WutSendPacketToGodUl(uint32_t request, uint32_t flags, const void* data, uint32_t length);
 // Both fill the buffer with the packet that answers a packet or a message; kNotFound when there is none.
 ZQ_API ResultCode WutXchgPacketWithGodF(uint32_t request, const void* data, uint32_t length, void* answer,
@@ -41,7 +41,7 @@ ZQ_API ResultCode WutXchgPacketWithGodF(uint32_t request, const void* data, uint
 ZQ_API ResultCode WutReceivePacketFromGodF(uint32_t request, uint64_t argument, void* answer,
                                            uint32_t answer_length);
 
-// Plain window messages. Posting answers 0 when it fails.
+// These send and post plain window messages. Posting returns 0 when it fails.
 ZQ_API int64_t WutSendInterProcessMessageL(WindowHandle window, uint32_t message, uint64_t wparam,
                                            int64_t lparam);
 ZQ_API int64_t WutPostInterProcessMessageL(WindowHandle window, uint32_t message, uint64_t wparam,
