@@ -103,13 +103,18 @@ ResultCode SetAttribute(_FldS* field, bool (*is_allowed)(uint32_t type), uint32_
 ResultCode FldReadChoiceListF(_FldS* field) {
   if (!IsField(field)) return kBadHandle;
   const FieldRef living(field);
-  if (PrgIsTavrixInDesignModeB() || RaiseFieldEvent(kEventFldBeforeChoice, *field) != 0) return kSuccess;
+  if (PrgIsTavrixInDesignModeB()) return kSuccess;
+  // A handler may give a list of his own now, or change the one that is read. He will be asked for the next
+  // one, too, so that neither counts as given.
+  if (RaiseFieldEvent(kEventFldBeforeChoice, *field) != 0) {
+    if (living) field->has_given_choices = false;
+    return kSuccess;
+  }
   _DbConnectS* connection = FldGetGrpConnectionH(living.Get());
   const char16_t* sql = FldGetChoiceListSqlCmdExPsz(living.Get(), &connection);
   if (!living) return kBadHandle;
   if (!sql) ShowMessage(kMessageNoCommand, {field->choice_atom, field->name, field->GroupName()});
   const ResultCode result = sql ? ReadRows(living, connection, sql) : kSuccess;
-  // What a handler has made of this one, he will make of the next one, too.
   if (sql && living) field->has_given_choices = false;
   TellHandlers(living);
   return result;

@@ -168,6 +168,19 @@ TEST_F(FieldChoices, AListThatACallerHasGivenStaysUntilHeAsksForAnother) {
   Type(colour, u"N");
   EXPECT_EQ(FldValidValF(nullptr, nullptr, colour), kSuccess);
   EXPECT_EQ(ListOf(colour), string("Z,") + kFromTwo + ",N:Navy");
+
+  // So is one that gives a list of his own in the place of the SQL.
+  const char16_t* own = u"A";
+  on_event_ = [&](uint32_t event, _FldS* field, void*) {
+    if (event != kEventFldBeforeChoice) return kSuccess;
+    FldChgChoiceListF(field, own);
+    return kProgrammerRefused;
+  };
+  ASSERT_EQ(FldReadChoiceListF(colour), kSuccess);
+  own = u"A,B";
+  Type(colour, u"B");
+  EXPECT_EQ(FldValidValF(nullptr, nullptr, colour), kSuccess);
+  EXPECT_EQ(ListOf(colour), "A,B");
 }
 
 TEST_F(FieldChoices, AFailureLeavesNoChoicesAndStopsTheGroup) {
