@@ -42,8 +42,9 @@ ResultCode LoadControls(const _FldS& field, const char16_t* selected) {
                               field.texts[kChoicesText], selected);
 }
 
-// Another list, or none. The value stays, under the code that the new list has for it. Where there is none, a
-// code that was typed stands for what the new list says; one that this lacks goes on standing for its value.
+// Gives the field another list, or none. Its value stays the same, and shows the code that the new list has
+// for it. Where the list has none, a code that was typed stands for what the list says of it, as in lists
+// that depend on another field. A code that the list lacks, too, goes on standing for its former value.
 void AdoptList(_FldS& field, char16_t* list) {
   const bool is_choice = field.Type().Is(kKindChoice), is_entered = is_choice && !field.stored.KeepsDbForm();
   if (is_entered) KeepMeaning(field);

@@ -257,6 +257,9 @@ TEST_F(FieldChoices, AValueKeepsItsCodeOrTakesThatOfTheNewList) {
       {[&] { return FldChgChoiceListF(field, u"1=Rouge"); }, "WW"},
       {[&] { return FldChgChoiceListF(field, nullptr); }, "WW"},
       {[&] { return FldChgChoiceListF(field, u"1=Rouge,2=Blanc"); }, "Blanc"},
+      {[&] { return FldChgChoiceListF(field, u"1=WW,2=R"); }, "R"},  // its code is that of another one now
+      {[&] { return FldChgChoiceListF(field, u"6=WW,2=WW"); }, "WW"},
+      {[&] { return FldChgChoiceListF(field, u"6=R,2=R,7=WW"); }, "R"},
       {[&] { return FldReadChoiceListF(field); }, "2"}};
   for (const auto& [change, shown] : changes) {
     FldChgChoiceListF(field, u"1=R,2=WW");
