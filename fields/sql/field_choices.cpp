@@ -42,8 +42,9 @@ ResultCode LoadControls(const _FldS& field, const char16_t* selected) {
                               field.texts[kChoicesText], selected);
 }
 
-// Another list, or none. The value stays, under the code that the new list has for it. Where there is none, a
-// code that was typed stands for what the new list says; one that this lacks goes on standing for its value.
+// Gives the field another list, or none. Its value stays the same, and shows the code that the new list has
+// for it. Where the list has none, a code that was typed stands for what the list says of it, as in lists
+// that depend on another field. A code that the list lacks, too, goes on standing for its former value.
 void AdoptList(_FldS& field, char16_t* list) {
   const bool is_choice = field.Type().Is(kKindChoice), is_entered = is_choice && !field.stored.KeepsDbForm();
   if (is_entered) KeepMeaning(field);
@@ -103,13 +104,18 @@ ResultCode SetAttribute(_FldS* field, bool (*is_allowed)(uint32_t type), uint32_
 ResultCode FldReadChoiceListF(_FldS* field) {
   if (!IsField(field)) return kBadHandle;
   const FieldRef living(field);
-  if (PrgIsTavrixInDesignModeB() || RaiseFieldEvent(kEventFldBeforeChoice, *field) != 0) return kSuccess;
+  if (PrgIsTavrixInDesignModeB()) return kSuccess;
+  // A handler may give a list of his own now, or change the one that is read. He will be asked for the next
+  // one, too, so that neither counts as given.
+  if (RaiseFieldEvent(kEventFldBeforeChoice, *field) != 0) {
+    if (living) field->has_given_choices = false;
+    return kSuccess;
+  }
   _DbConnectS* connection = FldGetGrpConnectionH(living.Get());
   const char16_t* sql = FldGetChoiceListSqlCmdExPsz(living.Get(), &connection);
   if (!living) return kBadHandle;
   if (!sql) ShowMessage(kMessageNoCommand, {field->choice_atom, field->name, field->GroupName()});
   const ResultCode result = sql ? ReadRows(living, connection, sql) : kSuccess;
-  // What a handler has made of this one, he will make of the next one, too.
   if (sql && living) field->has_given_choices = false;
   TellHandlers(living);
   return result;

@@ -273,10 +273,10 @@ bool SaysAll(const _FldS& field) {
 
 std::optional<std::u16string> CodeInList(const _FldS& field, const SlotView& db) {
   const ValueFormat format = FormatOf(field);
-  WorkText code(field.value_size), value(field.db_size);
-  const bool is_listed = DbToScreen(format, db, code.AsSlot()) == kSuccess &&
-                         ScreenToDb(format, code.AsSlot(), value.AsSlot()) == kSuccess &&
-                         value.Text() == db.Text();
+  WorkText code(field.value_size), whole(field.value_size + kRoomForOneMoreChoice);
+  const bool is_listed = DbToScreen(format, db, code.AsSlot()) == kSuccess && !code.Text().empty() &&
+                         DbToScreen(format, db, whole.AsSlot()) == kSuccess &&
+                         TrimLeft(code.Text()) == TrimLeft(whole.Text());
   return is_listed ? std::optional<std::u16string>(code.Text()) : std::nullopt;
 }
 

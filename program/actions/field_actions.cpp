@@ -1,9 +1,11 @@
 // The actions of the edit menu, on the form that has the focus and on its current field.
+#include "fields/definitions/group.h"
 #include "fields/values/value.h"
 #include "platform/desktop/desktop.h"
 #include "program/actions/handlers.h"
 #include "program/actions/record_checks.h"
 #include "program/records/standard_groups.h"
+#include "rowsets/instances/instance.h"
 #include "siblings/blobs.h"
 #include "siblings/forms.h"
 #include "siblings/forms/typing.h"
@@ -39,6 +41,10 @@ bool IsNewRecord(const Target& target) {
   return target.form == Program().record_form && Program().record_is_missing;
 }
 
+void RestoreInLine(_FldS& field) {
+  if (_GrpInstS* lines = field.ActiveInstance()) RestoreRowValue(*lines, field);
+}
+
 void Restore(const Target& target) {
   _FldS& field = *target.field;
   if (IsNewRecord(target)) {
@@ -46,7 +52,7 @@ void Restore(const Target& target) {
     FldChgValToDefValF(target.screen, &field);
     return;
   }
-  if (target.form == Program().list_form) return TakeOutOfRecord(field);
+  if (target.form == Program().list_form) return RestoreInLine(field);
   records::RestoreStoredDbForm(field);
   FldCnvDbValToValF(&field, true);
 }
@@ -58,7 +64,15 @@ void RestoreAll(const Target& target) {
     FldGrpChgAllValToDefValF(group, target.screen);
     return;
   }
-  const bool may_be_typed = target.form == Program().list_form && FldGrpIsAnyValChgB(group);
+  const bool is_line = target.form == Program().list_form;
+  KXGrp* fields = is_line ? KXGrp::FindGrpPo(group) : nullptr;
+  if (fields) {
+    WalkFields(*fields, kSkipOutOfLine, [](_FldS& field) {
+      RestoreInLine(field);
+      return kSuccess;
+    });
+  }
+  const bool may_be_typed = is_line && FldGrpIsAnyValChgB(group);  // as in a new line
   if (target.form == Program().record_form)
     records::Groups().record.columns.Each(records::RestoreStoredDbForm);
   FldGrpCnvAllDbValToValF(group);

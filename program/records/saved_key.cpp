@@ -12,14 +12,9 @@ namespace records {
 
 // The db form of each key field, terminated.
 using SavedKey = std::vector<Text>;
-struct SavedColumn : ReadValue {
-  bool is_cut = false;
-  std::vector<uint8_t> whole = {};  // of a cut one (zqkrnl/fldcut.h)
-  bool is_cut_told = false;
-};
 struct SavedRecord {
   SavedKey key;
-  std::vector<SavedColumn> columns;
+  std::vector<ReadValue> columns;
 };
 
 namespace {
@@ -68,12 +63,12 @@ void SaveColumns() {
     if (!field) continue;
     const auto bytes = field->DbValue().Bytes();
     const WholeDbValue* whole = WholeOf(*field);
-    saved[i] = {{{bytes.begin(), bytes.end()}, field->stored.KeepsDbForm()}, whole != nullptr};
-    if (whole) saved[i].whole.assign(whole->data(), whole->data() + whole->size);
+    saved[i] = {{bytes.begin(), bytes.end()}, field->stored.KeepsDbForm()};
+    if (whole) saved[i].whole.emplace(whole->data(), whole->data() + whole->size);
   }
 }
 
-SavedColumn* FindColumn(const _FldS& field) {
+ReadValue* FindColumn(const _FldS& field) {
   const FieldList& columns = Groups().record.columns;
   auto& saved = CurrentOrUnbuilt(saved_records).columns;
   for (size_t i = 0; i < std::min(columns.size(), saved.size()); ++i) {
@@ -83,9 +78,9 @@ SavedColumn* FindColumn(const _FldS& field) {
 }
 
 // Null for a value that its field holds whole.
-const SavedColumn* FindCutColumn(const _FldS& field) {
-  const SavedColumn* column = FindColumn(field);
-  return column && column->is_cut ? column : nullptr;
+const std::vector<uint8_t>* FindWhole(const _FldS& field) {
+  const ReadValue* column = FindColumn(field);
+  return column && column->whole ? &*column->whole : nullptr;
 }
 
 }  // namespace
@@ -95,8 +90,8 @@ ResultCode MakeSavedKey(uint32_t instance) { return saved_records.Make(instance)
 ResultCode BindSavedKey(_FVSqlS* cursor) {
   return WalkKey([&](_FldS& field, const Slot& saved) {
     const ResultCode result = BindKeyPart(cursor, field, saved);
-    if (const SavedColumn* cut = result ? nullptr : FindCutColumn(field))
-      siblings::BindWholeValue(cursor, ColumnOf(field).c_str(), cut->whole);
+    if (const std::vector<uint8_t>* whole = result ? nullptr : FindWhole(field))
+      siblings::BindWholeValue(cursor, ColumnOf(field).c_str(), *whole);
     return result;
   });
 }
@@ -106,7 +101,7 @@ void RestoreBlankedKey() {
     if (saved.IsBlank() || !field.DbValue().IsBlank()) return kSuccess;
     field.DbValue().Put(saved.data, saved.width);
     FldSetDbValFetchedV(&field);
-    if (const SavedColumn* cut = FindCutColumn(field)) KeepWhole(field, cut->whole);
+    if (const std::vector<uint8_t>* whole = FindWhole(field)) KeepWhole(field, *whole);
     FldExCnvDbValToValF(&field, true, kRaiseFldDbToValue);
     siblings::FormDispFldF(Program().record_form, &field);
     return kSuccess;
@@ -115,15 +110,11 @@ void RestoreBlankedKey() {
 
 void RestoreStoredDbForm(_FldS& field) {
   if (Program().record_is_missing) return;
-  SavedColumn* column = FindColumn(field);
+  ReadValue* column = FindColumn(field);
   // A refused save of the main card has told what somebody else has put there.
   const ReadValue* read = column ? rowsets::FindReadValue(field) : nullptr;
-  if (read && read->is_told) *column = {*read};
-  if (!column || column->db_form.size() != field.DbValue().ByteSize()) return;
-  std::ranges::copy(column->db_form, static_cast<uint8_t*>(field.DbValue().data));
-  FldSetDbValFetchedV(&field);
-  if (column->is_cut) KeepWhole(field, column->whole);
-  field.stored.Settle(RowMark::kFetched);
+  if (read && read->is_told) *column = *read;
+  if (column && column->db_form.size() == field.DbValue().ByteSize()) rowsets::PutBackDbForm(field, *column);
 }
 
 void RestoreStoredValue(_FldS& field) {
@@ -143,24 +134,21 @@ void RestoreStoredValue(_FldS& field) {
 std::vector<rowsets::TypedColumn> TypedColumnsOf(const FieldList& fields) {
   std::vector<rowsets::TypedColumn> typed;
   fields.Each([&](_FldS& field) {
-    const SavedColumn* column = field.stored.IsTyped() ? FindColumn(field) : nullptr;
-    if (!column) return;
-    typed.push_back({FieldRef(&field), *column});
-    std::vector<uint8_t> text = rowsets::WholeText(field, column->whole);
-    if (!text.empty() && !column->is_cut_told) typed.back().read.db_form = std::move(text);
+    const ReadValue* column = field.stored.IsTyped() ? FindColumn(field) : nullptr;
+    if (column) typed.push_back({FieldRef(&field), *column});
   });
   return typed;
 }
 
 void NoteCutsTold(const std::vector<rowsets::TypedColumn>& texts) {
   for (const rowsets::TypedColumn& text : texts) {
-    if (SavedColumn* column = FindColumn(*text.field.Get())) column->is_cut_told = true;
+    if (ReadValue* column = FindColumn(*text.field.Get())) column->is_cut_told = true;
   }
 }
 
 void TakeAsRead(const std::vector<rowsets::TypedColumn>& changes) {
   for (const rowsets::TypedColumn& change : changes) {
-    if (SavedColumn* column = FindColumn(*change.field.Get())) *column = {change.read};
+    if (ReadValue* column = FindColumn(*change.field.Get())) *column = change.read;
   }
 }
 
@@ -171,7 +159,7 @@ std::shared_ptr<const SavedRecord> CopySavedRecord() {
 void ReturnToSavedRecord(const SavedRecord& record) {
   CurrentOrUnbuilt(saved_records) = record;
   Groups().record.columns.Each([](_FldS& field) {
-    const SavedColumn* column = FindColumn(field);
+    const ReadValue* column = FindColumn(field);
     if (column && !std::ranges::equal(column->db_form, field.DbValue().Bytes()))
       FldSetValChgStateF(&field, true);
   });

@@ -372,6 +372,9 @@ ResultCode LoadLine(_GrpInstS& instance, uint32_t line, bool field_events);  // 
 ResultCode StoreCurrentLine(_GrpInstS& instance);
 // Puts back what a field of the current line held when the line was entered. Quietly: nobody is told.
 ResultCode RestoreField(_GrpInstS& list, _FldS& field);
+// Puts back what the row of the current line holds in a field, as far as that was read: the line may have
+// been stored since somebody typed, as before a save that was refused. A key stays as RestoreField leaves it.
+ResultCode RestoreRowValue(_GrpInstS& list, _FldS& field);
 // Before the fields of an active list are needed for another line: nothing else stores line 0.
 ResultCode StoreLineZero(_GrpInstS& list);
 // The db forms of the key fields as they are, into a key of the size of the old one.

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -49,6 +50,8 @@ struct ReadValue {
   std::vector<uint8_t> db_form;
   bool is_fetched;       // else it is what was sent, of which the database may have made something else
   bool is_told = false;  // somebody else's value, which a refused save has named
+  std::optional<std::vector<uint8_t>> whole = {};  // where the db form is only a part (zqkrnl/fldcut.h)
+  bool is_cut_told = false;                        // a refused save has told that the field shows only a part
 };
 
 // A key as the database has it.

@@ -1,5 +1,6 @@
 // The traffic between the fields and the lines: loading, saving, selecting and moving.
 #include "rowsets/lines/visiting.h"
+#include "rowsets/sql/others_changes.h"
 #include "zqkrnl/fldcnv.h"
 #include "zqkrnl/fldprop.h"
 
@@ -129,6 +130,14 @@ ResultCode Rearrange(_GrpInstS* instance, uint32_t a, uint32_t b,
   return alive.Check();
 }
 
+// After a field of the current line has got its former value again. An unchanged line is stored as it is,
+// since it tells what its row holds to whoever types into it next.
+ResultCode SettleRestoredLine(_GrpInstS& list) {
+  if (list.state != kLineChanged || FldGrpIsAnyValChgB(list.GroupName())) return kSuccess;
+  ChangeLineState(list, kLineUnchanged);
+  return StoreCurrentLine(list);
+}
+
 }  // namespace
 
 // ---- Loading and storing
@@ -169,9 +178,17 @@ ResultCode StoreCurrentLine(_GrpInstS& instance) {
 ResultCode RestoreField(_GrpInstS& list, _FldS& field) {
   if (!list.IsActive() || list.current_line == 0) return kInstanceNotSelected;
   if (ResultCode result = VinstReadFieldF(list.Storage(), list.StoredLine(), field)) return result;
-  if (list.state == kLineChanged && !FldGrpIsAnyValChgB(list.GroupName()))
-    ChangeLineState(list, kLineUnchanged);
-  return kSuccess;
+  return SettleRestoredLine(list);
+}
+
+ResultCode RestoreRowValue(_GrpInstS& list, _FldS& field) {
+  if (ResultCode result = RestoreField(list, field)) return result;
+  const ReadValue* read = FindReadValue(field);
+  if (!read || field.Has(kAttrKey)) return kSuccess;
+  const InstanceRef alive(list);
+  PutBackDbForm(field, *read);
+  FldExCnvDbValToValF(&field, true, kRaiseFldDbToValue);
+  return alive && list.IsActive() ? SettleRestoredLine(list) : alive.Check();
 }
 
 ResultCode StoreLineZero(_GrpInstS& list) { return list.current_line ? kSuccess : StoreCurrentLine(list); }

@@ -124,6 +124,17 @@ bool HoldsText(const _FldS& field) {
   return field.type != kFldRaw && !field.Type().Is(kKindMasked | kKindDate | kKindTime);
 }
 
+size_t LengthOfText(const ReadValue& read) {
+  if (!read.whole || read.whole->empty())
+    return TrimRight({reinterpret_cast<const char16_t*>(read.db_form.data()),
+                      read.db_form.size() / sizeof(char16_t)})
+        .size();
+  WorkText text(read.whole->size());
+  siblings::UnpackDbForm({reinterpret_cast<const char*>(read.whole->data()), read.whole->size()}, kFldMemo,
+                         text.data(), text.length());
+  return text.Text().size();
+}
+
 std::u16string ColumnOf(_FldS& field) {
   const char16_t* column = field.column;
   FldGetAttachedColPhysNameF(&field, &column);
@@ -165,8 +176,8 @@ void KeepReadValues(_GrpInstS& instance) {
     stored.Unpack(packed.state);
     if (stored.mark() != RowMark::kInRow || !(reads_all || stored.IsKnown())) continue;
     ReadValue& read = row->second[field.unique_id];
-    read = {WholeText(field, packed.whole), stored.KeepsDbForm()};
-    if (read.db_form.empty()) read.db_form.assign(packed.db_value.begin(), packed.db_value.end());
+    read = {{packed.db_value.begin(), packed.db_value.end()}, stored.KeepsDbForm()};
+    if (packed.state & kWholeFollows) read.whole.emplace(packed.whole.begin(), packed.whole.end());
   }
 }
 
@@ -177,6 +188,14 @@ const ReadValue* FindReadValue(const _FldS& field) {
   if (row == instance->read_values.end()) return nullptr;
   const auto read = row->second.find(field.unique_id);
   return read == row->second.end() ? nullptr : &read->second;
+}
+
+void PutBackDbForm(_FldS& field, const ReadValue& read) {
+  const Slot db = field.DbValue();
+  db.Put(read.db_form.data(), read.db_form.size() / db.UnitSize());
+  FldSetDbValFetchedV(&field);
+  if (read.whole) KeepWhole(field, *read.whole);
+  field.stored.Settle(RowMark::kFetched);
 }
 
 ResultCode FindOthersChanges(
@@ -217,20 +236,11 @@ ResultCode TellOthersChanges(const ErrorSource& source, const std::vector<TypedC
   return Refuse(source, MessageOf(changes), show);
 }
 
-std::vector<uint8_t> WholeText(const _FldS& field, std::span<const uint8_t> whole) {
-  if (whole.empty() || !HoldsText(field)) return {};
-  WorkText text(whole.size());
-  siblings::UnpackDbForm({reinterpret_cast<const char*>(whole.data()), whole.size()}, kFldMemo, text.data(),
-                         text.length());
-  const auto bytes = text.AsSlot().Bytes().first(text.Text().size() * sizeof(char16_t));
-  return {bytes.begin(), bytes.end()};
-}
-
 void KeepCutTexts(std::vector<TypedColumn>& columns) {
   std::erase_if(columns, [](const TypedColumn& column) {
     const _FldS& field = *column.field.Get();
-    const size_t shown = std::min(field.value_size, field.db_size);
-    return !HoldsText(field) || column.read.db_form.size() <= shown * sizeof(char16_t);
+    return !HoldsText(field) || column.read.is_cut_told ||
+           LengthOfText(column.read) <= std::min(field.value_size, field.db_size);
   });
 }
 
@@ -259,11 +269,8 @@ bool MayCutTexts(Write& write) {
   if (texts.empty()) return true;
   for (auto& [line, values] : instance.read_values) {  // told once for all lines
     for (const TypedColumn& text : texts) {
-      const _FldS& field = *text.field.Get();
-      const auto read = values.find(field.unique_id);
-      if (read == values.end()) continue;
-      const DbForm shown(field, read->second.db_form);
-      read->second.db_form.assign(shown.slot().Bytes().begin(), shown.slot().Bytes().end());
+      const auto read = values.find(text.field.Get()->unique_id);
+      if (read != values.end()) read->second.is_cut_told = true;
     }
   }
   return write.Take({TellCutTexts({write.sql.connection, &instance}, texts, write.show), kSuccess});

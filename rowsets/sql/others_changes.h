@@ -30,6 +30,8 @@ void KeepReadValues(_GrpInstS& instance);
 
 // Of a field's current line; or null.
 const ReadValue* FindReadValue(const _FldS& field);
+// Gives the field the db form that its row holds. The screen form stays as it is.
+void PutBackDbForm(_FldS& field, const ReadValue& read);
 
 struct TypedColumn {
   FieldRef field;
@@ -48,10 +50,7 @@ ResultCode FindOthersChanges(
 // Into the error list, and to the user if that is wanted. Answers the code of the refusal.
 ResultCode TellOthersChanges(const ErrorSource& source, const std::vector<TypedColumn>& changes, bool show);
 
-// All of a text that was read, as far as `whole` has kept it (zqkrnl/fldcut.h), in the place of the db form.
-// Empty where that says all that can be typed.
-std::vector<uint8_t> WholeText(const _FldS& field, std::span<const uint8_t> whole);
-// Leaves those of which the field shows only the beginning.
+// Leaves the texts of which the field shows only the beginning, and nobody has told that yet.
 void KeepCutTexts(std::vector<TypedColumn>& columns);
 ResultCode TellCutTexts(const ErrorSource& source, const std::vector<TypedColumn>& texts,
                         bool show);  // as above

@@ -109,14 +109,18 @@ class Newcomer : public ApplicationUser {
     return Fill(app_.record, record_.head, *index, "");
   }
   bool Restore() {
-    for (size_t i = 0; i < record_.head.read.size(); ++i) {
-      const Column& column = app_.record.columns[i];
-      if (record_.head.now[i] == record_.head.read[i] || column.Joins() || !column.IsTyped()) continue;
-      Note("restores " + app_.record.columns[i].name);
-      GoTo(Program().record_form, FieldOf(app_.record, app_.record.columns[i]));
+    Row* line = Below(2) ? AnyLine() : nullptr;
+    const Group& group = line ? app_.lines : app_.record;
+    Row& row = line ? *line : record_.head;
+    for (size_t i = 0; i < row.read.size(); ++i) {
+      const Column& column = group.columns[i];
+      if (row.now[i] == row.read[i] || column.Joins() || !column.IsTyped()) continue;
+      if (line && column.Is(kAttrKey)) continue;
+      Note("restores " + column.name);
+      GoTo(FormOf(group), FieldOf(group, column));
       PrgProcessActionL(kActRestoreField, 0);
-      record_.head.now[i] = record_.head.read[i];
-      record_.head.typed.erase(i);
+      row.now[i] = row.read[i];
+      row.typed.erase(i);
       return true;
     }
     return false;

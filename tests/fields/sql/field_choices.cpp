@@ -168,6 +168,19 @@ TEST_F(FieldChoices, AListThatACallerHasGivenStaysUntilHeAsksForAnother) {
   Type(colour, u"N");
   EXPECT_EQ(FldValidValF(nullptr, nullptr, colour), kSuccess);
   EXPECT_EQ(ListOf(colour), string("Z,") + kFromTwo + ",N:Navy");
+
+  // So is one that gives a list of his own in the place of the SQL.
+  const char16_t* own = u"A";
+  on_event_ = [&](uint32_t event, _FldS* field, void*) {
+    if (event != kEventFldBeforeChoice) return kSuccess;
+    FldChgChoiceListF(field, own);
+    return kProgrammerRefused;
+  };
+  ASSERT_EQ(FldReadChoiceListF(colour), kSuccess);
+  own = u"A,B";
+  Type(colour, u"B");
+  EXPECT_EQ(FldValidValF(nullptr, nullptr, colour), kSuccess);
+  EXPECT_EQ(ListOf(colour), "A,B");
 }
 
 TEST_F(FieldChoices, AFailureLeavesNoChoicesAndStopsTheGroup) {
@@ -244,6 +257,9 @@ TEST_F(FieldChoices, AValueKeepsItsCodeOrTakesThatOfTheNewList) {
       {[&] { return FldChgChoiceListF(field, u"1=Rouge"); }, "WW"},
       {[&] { return FldChgChoiceListF(field, nullptr); }, "WW"},
       {[&] { return FldChgChoiceListF(field, u"1=Rouge,2=Blanc"); }, "Blanc"},
+      {[&] { return FldChgChoiceListF(field, u"1=WW,2=R"); }, "R"},  // its code is that of another one now
+      {[&] { return FldChgChoiceListF(field, u"6=WW,2=WW"); }, "WW"},
+      {[&] { return FldChgChoiceListF(field, u"6=R,2=R,7=WW"); }, "R"},
       {[&] { return FldReadChoiceListF(field); }, "2"}};
   for (const auto& [change, shown] : changes) {
     FldChgChoiceListF(field, u"1=R,2=WW");

@@ -841,6 +841,47 @@ TEST_P(RecordActions, WhatTheUserHasSavedHimselfIsNoChangeOfOthers) {
   EXPECT_EQ(Stored()[1], "1|Una|mug,ink,?");
 }
 
+// The refused save has stored the line as it was typed.
+TEST_P(RecordActions, RestoringAfterARefusedSaveGivesWhatTheRowHolds) {
+  const std::string kLong = "a text longer than its field";
+  const struct {
+    uint32_t action;
+    std::string before, meanwhile;
+    const char *told, *restored;
+  } cases[] = {
+      {kActRestoreField, kLong, kLong, "Only the beginning of", "a text lon"},
+      {kActRestoreForm, kLong, kLong, "Only the beginning of", "a text lon"},
+      {kActRestoreField, "a cup", "a pen", "Somebody else has changed", "a pen"},
+      {kActRestoreForm, "a cup", "a pen", "Somebody else has changed", "a pen"},
+  };
+  const auto write = [](const std::string& text) {
+    ASSERT_EQ(DbRunScript(kPath, "UPDATE ORDERS SET NAME='" + text + "' WHERE NO=1;UPDATE LINES SET ITEM='" +
+                                     text + "',POS=1 WHERE NO=1 AND POS IN(1,8)"),
+              u"");
+  };
+  for (const auto& [group, name] : {std::pair{u"V", u"NAME"}, {u"H", u"ITEM"}}) {
+    for (const auto& test : cases) {
+      SCOPED_TRACE(platform::Utf8(name) + ": " + test.told + " " + std::to_string(test.action));
+      write(test.before);
+      ASSERT_EQ(SboxSelLineF(2), kSuccess);
+      TypeAsUser(group, name, u"mug");
+      write(test.meanwhile);
+      EXPECT_EQ(Do(kActUpdateRecord), kProgrammerRefused);
+      EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(testing::StartsWith(test.told)));
+      Do(test.action);
+      EXPECT_EQ(Value(group, name), test.restored);
+      EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
+
+      // Nor does the next save take anything from it.
+      TypeAsUser(u"V", u"PRICE", u"3");
+      TypeAsUser(u"H", u"POS", u"8");
+      EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
+      EXPECT_EQ(Rows("SELECT NAME,ITEM FROM ORDERS O JOIN LINES L ON L.NO=O.NO WHERE O.NO=1 AND POS=8"),
+                Texts{test.meanwhile + "|" + test.meanwhile});
+    }
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(CardAndRowIds, RecordActions, testing::Combine(testing::Bool(), testing::Bool()));
 INSTANTIATE_TEST_SUITE_P(CardAndRowIds, ComputedColumn, testing::Combine(testing::Bool(), testing::Bool()));
 INSTANTIATE_TEST_SUITE_P(CardAndRowIds, StampedRecord, testing::Combine(testing::Bool(), testing::Bool()));
