@@ -53,7 +53,8 @@ inline constexpr char kDefinitions[] = R"(
     SELECT 'SHOP',M,F,IIF(I%100,2,1),IIF(I%100,'NAME'||(I/100*100*7919%100003),'$BAR_MENU'),F,1000+I FROM N;
   INSERT INTO APPMITEMTXT SELECT 'SHOP',M,F,2,F FROM N)";
 
-// Ten users to a group. Each has ten assignments, of which one goes to the user's group.
+// The script that defines the users and their rights. Each group has ten users; each user has ten
+// assignments, of which one goes to the user's group.
 inline constexpr char kRights[] = R"(
   CREATE TEMP TABLE U AS SELECT I,'USER'||(I*7919%100003) AS NAME,'GROUP'||(I/10) AS G FROM NUMBERS;
   CREATE TEMP TABLE TEN AS SELECT I AS K FROM NUMBERS WHERE I<10;
@@ -77,7 +78,7 @@ inline std::string HostPath(const char16_t* path) {
   return platform::ToHostPath(path, platform::PathUse::kAsWritten).path;
 }
 
-// A data instance with the repository open. Empty `folders`: it reads and writes no files.
+// A data instance with the repository open. With empty `folders` it reads and writes no files.
 struct Connected {
   explicit Connected(const char16_t* folders) {
     UseLanguage(2);
@@ -126,7 +127,7 @@ class Repository {
 
 enum class Files { kNone, kWritten, kRead };
 
-// Times `Run` of a new `Job`, which is made of the folders for its files.
+// Times `Run` of a new `Job`, which is made with the folders for its files.
 template <class Job>
 void MeasureLoading(benchmark::State& state, Files files) {
   const char16_t* folders = files == Files::kNone ? u"" : kFolder;
@@ -149,7 +150,8 @@ struct Query {
   std::vector<std::string> values;  // as literals, one for each mention of a parameter
 };
 
-// Takes the values from where the expanded text differs from the prepared one.
+// Returns the text of a running statement with its values, which stand where the expanded text differs from
+// the prepared one.
 inline Query QueryOf(sqlite3_stmt* statement) {
   const std::unique_ptr<char, void (*)(void*)> expanded(sqlite3_expanded_sql(statement), sqlite3_free);
   Query query;
@@ -170,7 +172,7 @@ inline Query QueryOf(sqlite3_stmt* statement) {
   return query;
 }
 
-// As SQLite itself tells them.
+// Runs a new `Job` and returns its queries, as SQLite itself tells them.
 template <class Job>
 std::vector<Query> QueriesOf() {
   static std::vector<Query> queries;
@@ -188,7 +190,7 @@ std::vector<Query> QueriesOf() {
   return std::exchange(queries, {});
 }
 
-// Looks at every column. Answers the count of rows.
+// Runs the query and looks at every column. Returns the count of rows.
 inline int64_t StepThrough(sqlite3_stmt* statement, const Query& query) {
   for (int place = 1; const std::string& value : query.values) {
     if (value[0] == '\'') {
@@ -210,7 +212,7 @@ inline int64_t StepThrough(sqlite3_stmt* statement, const Query& query) {
 template <class Job>
 void MeasureYardstick(benchmark::State& state) {
   const std::vector<Query> queries = QueriesOf<Job>();
-  int64_t rows = 0, refused = 0;  // for a function that only the kernel's driver knows
+  int64_t rows = 0, refused = 0;  // queries with a function that only the kernel's driver knows
   for (auto _ : state) {
     sqlite3* database;
     sqlite3_open(HostPath(kRepository).c_str(), &database);

@@ -1,4 +1,4 @@
-// A drive on an empty folder that goes with it.
+// A drive on an empty folder, which is removed when the object goes.
 #pragma once
 
 #include <filesystem>

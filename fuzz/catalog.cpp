@@ -6,7 +6,8 @@
 namespace {
 
 class Catalogs : public ReaderOn<CatalogTest> {
-  // The generation before has a shorter header. The two newer ones are enciphered, the others chained.
+  // Catalogs of the generation "CAT2" have a shorter header. Those that begin with "C" have chained records,
+  // the others enciphered ones.
   static size_t HeaderOf(const std::string& bytes) { return bytes.starts_with("CAT2") ? 10 : 12; }
   static bool IsChained(const std::string& bytes) { return bytes.starts_with('C'); }
 
@@ -47,7 +48,7 @@ class Catalogs : public ReaderOn<CatalogTest> {
     Put(folder_ / kFile,
         bytes.substr(0, header) + (IsChained(bytes) ? Chained(records) : Enciphered(records)));
     std::vector<int32_t> answers(20, kAnswerOk);
-    answers[0] = kAnswerYes;  // to the question about its conversion
+    answers[0] = kAnswerYes;  // to the question whether to convert the catalog
     platform::AnswerNextBoxes(answers);
     _CatEntryS* entries = nullptr;
     uint32_t count;

@@ -42,7 +42,8 @@ class Documents : public ReaderOn<WithTrees> {
   }
 
   _CardInstS* order_ = nullptr;
-  std::vector<siblings::TraceLine> checks_;  // of one document: those of all would fill the memory
+  // Of the current document only: those of all would fill the memory.
+  std::vector<siblings::TraceLine> checks_;
 };
 
 }  // namespace

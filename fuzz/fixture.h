@@ -18,8 +18,7 @@ class ReaderOn : public Fixture, public Reader {
   void TestBody() override {}
 
  protected:
-  // Drive D: begins anew where reading needs no disk and leaves nothing (fuzz/run). No database is open
-  // there.
+  // Puts drive D: on a new folder in memory, which fuzz/run makes and removes. No database is open there.
   void LeaveDisk() {
     std::filesystem::remove_all(this->folder_);
     this->folder_ = std::filesystem::temp_directory_path() / "drive";
@@ -27,7 +26,7 @@ class ReaderOn : public Fixture, public Reader {
     platform::SetDrive(u'D', this->folder_.string());
   }
 
-  // As a new file, since the kernel may remember what an unchanged one held.
+  // Writes the bytes into a new file, since the kernel may remember what an unchanged one held.
   static void Put(const std::filesystem::path& path, std::string_view bytes) {
     std::filesystem::remove(path);
     std::ofstream(path, std::ios::binary) << bytes;
@@ -37,7 +36,8 @@ class ReaderOn : public Fixture, public Reader {
     return {std::istreambuf_iterator<char>(file), {}};
   }
 
-  // The body of a micro-repository file, whose compression would hide it from the fuzzer.
+  // Writes a micro-repository file with this body. The fuzzer works on the body alone, since it would not see
+  // through the compression of the file.
   static void PutBody(const char16_t* path, const char16_t* signature, std::string_view body) {
     const _DatePacketS date = {};
     _BufFileS* file = FileOpenFileExH(path, kFileCreate | kFileCompressed, nullptr);

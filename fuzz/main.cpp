@@ -5,7 +5,7 @@
 
 #include "fuzz/reader.h"
 
-static Reader* reader = nullptr;  // for the whole process
+static Reader* reader = nullptr;  // made once for the process
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   reader->Read({reinterpret_cast<const char*>(data), size});

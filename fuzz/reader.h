@@ -10,7 +10,7 @@ class Reader {
  public:
   virtual ~Reader() = default;
   virtual std::vector<std::string> Seeds() = 0;  // written by the kernel itself; called once, before all else
-  // Leaves no state behind that would change what the next call does.
+  // Reads a file of these bytes, and leaves no state that would change what the next call does.
   virtual void Read(const std::string& bytes) = 0;
 };
 

@@ -34,7 +34,7 @@ void StartDisplay() {
   setenv("ZQ_VIEWER", "1", 1);
 }
 
-// The user: his fingers and his eyes.
+// The parts of X11 by which the benchmark presses keys and looks at the display, as a user would.
 struct X11 : HostLibrary {
   struct Image {
     int width, height, offset, format;
@@ -57,7 +57,7 @@ struct XTest : HostLibrary {
 
 class User {
  public:
-  uint32_t Look() const {  // at the middle of the screen
+  uint32_t Look() const {  // returns the colour in the middle of the screen
     constexpr int kWholePixels = 2;
     X11::Image* image =
         x11_.XGetImage(display_, x11_.XDefaultRootWindow(display_), 640, 450, 1, 1, ~0ul, kWholePixels);
@@ -81,7 +81,7 @@ class User {
   void* const display_ = x11_.XOpenDisplay(nullptr);
 };
 
-// Each key gives it another colour.
+// The procedure of a window that turns from black to white, or back, at each key.
 int64_t ColourWindow(Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
   static bool is_black = false;
   if (message == WM_CHAR) {
@@ -97,7 +97,7 @@ int64_t ColourWindow(Handle window, uint32_t message, uint64_t wparam, int64_t l
   return 0;
 }
 
-// The least of many: what else the machine does can only add to it.
+// Tells the least time of many keys, since what else the machine does can only add to it.
 void KeyToPicture(benchmark::State& state) {
   StartDisplay();
   const Handle window = CreateTestWindow({.place = {0, 0, 1024, 768}}, ColourWindow);

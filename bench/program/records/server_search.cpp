@@ -1,5 +1,5 @@
-// The requests that a search sends to a server when each record found has a join. A count, so it never
-// scatters.
+// The requests that a search sends to a server when each record found has a join. It is a count, so it is the
+// same in every run.
 #include <benchmark/benchmark.h>
 
 #include <thread>
@@ -12,8 +12,8 @@ namespace {
 
 constexpr int kOrders = 10'000, kItems = 200;
 
-// Each statement outside a transaction is one of its own. The server counts those of a connection when it
-// ends.
+// Returns the number of transactions that the server has run. Each statement outside a transaction counts as
+// one. The server adds those of a connection when it ends.
 double CountRequests(const PlainConnection& observer) {
   while (observer.Run("SELECT COUNT(*) FROM pg_stat_activity WHERE datname='postgres'")[0] != "0")
     std::this_thread::sleep_for(std::chrono::milliseconds(10));

@@ -98,7 +98,8 @@ void MoveToNextRecordInPlainSqlite(benchmark::State& state) {
       prepare("SELECT POS,ITEM FROM LINES WHERE SHOP='A' AND (NO=?1 OR (?2=0 AND NO IS NULL)) ORDER BY POS");
   sqlite3_stmt* join = prepare("SELECT LABEL FROM ITEMS WHERE ITEM='pen'");
   sqlite3_bind_int(lines, 2, 1);
-  sqlite3_exec(database, "BEGIN", nullptr, nullptr, nullptr);  // or each SELECT would lock the file anew
+  // Otherwise each SELECT would lock the file anew.
+  sqlite3_exec(database, "BEGIN", nullptr, nullptr, nullptr);
   int number = 0;
   for (auto _ : state) {
     number = number % kMovedOrders + 1;

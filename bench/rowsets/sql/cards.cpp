@@ -1,5 +1,5 @@
-// Reading, saving and deleting lists and trees beside plain SQLite. Each ...Plain is the yardstick of the one
-// behind it; that of saving one changed detail is reading the tree.
+// Reading, saving and deleting lists and trees beside plain SQLite. The yardstick of a benchmark has its name
+// with "Plain"; that of saving one changed detail is reading the tree.
 #include <span>
 
 #include "bench/rowsets/mixed_lines.h"
@@ -36,7 +36,7 @@ void ReadLinesPlain(benchmark::State& state) {
   Plain masters(lines.plain, "SELECT * FROM M ORDER BY MID");
   Plain details(lines.plain,
                 "SELECT DID,NAME,CITY,CODE,QTY,STOCK,PRICE,RATE,DAY,NOTE FROM D WHERE MID=? ORDER BY DID");
-  Plain(lines.plain, "BEGIN").Run();  // or each SELECT would lock the file anew
+  Plain(lines.plain, "BEGIN").Run();  // otherwise each SELECT would lock the file anew
   for (auto _ : state) {
     std::vector<std::vector<Row>> below;
     for (const Row& master : masters.Run()) {

@@ -34,7 +34,7 @@ constexpr struct {
                     {kFldDecimal, u"99.9"},
                     {kFldDate, u"2024-01-31"}};
 
-// One database for all measurements, open in both ways.
+// One database for all measurements, open through the kernel and through bare ODBC.
 struct Connections {
   Cluster cluster;
   PlainConnection plain{cluster, "postgres"};

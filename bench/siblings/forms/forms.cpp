@@ -21,7 +21,7 @@ using namespace siblings;
 constexpr int32_t kWidth = 900, kHeight = 600;
 constexpr std::u16string_view kKeys = u"abcdefghij";
 
-// A group of so many fields, and a window for its form.
+// A group with that many fields, and a window for its form.
 struct Stage {
   explicit Stage(int64_t fields) {
     for (int64_t index = 0; index < fields; ++index) {
@@ -105,7 +105,7 @@ void Yardstick_FortyLinesOfText(benchmark::State& state) {
 }
 BENCHMARK(Yardstick_FortyLinesOfText);
 
-// Kind 0: a plain edit.
+// Types into the first field of a form. Kind 0 stands for a plain edit without a form.
 void TypeIntoField(benchmark::State& state, uint32_t kind) {
   Stage stage(10);
   if (kind) stage.Show(kind, kind == kStandardListForm ? 100 : 0);

@@ -27,7 +27,7 @@ class Desk {
   }
   ~Desk() { DestroyWindow(window); }
 
-  // Edits in rows of ten, each on a field of its own.
+  // Opens a form with edits in rows of ten, each on a field of its own.
   void Open(int count) {
     for (int i = 0; i < count; ++i) {
       fields.push_back(AddField({.name = Numbered("F", i).c_str(), .size = 14}));
@@ -43,7 +43,7 @@ class Desk {
     driver::Pump();
   }
 
-  // The same without the kernel. Answers their parent.
+  // Makes the same edits without the kernel and returns their parent.
   Handle OpenPlain(int count) const {
     const Handle parent =
         CreateTestWindow({WS_CHILD | WS_VISIBLE | WS_CLIPCHILDREN, {0, 0, 1020, 600}, window});
@@ -56,7 +56,7 @@ class Desk {
     return parent;
   }
 
-  const DataInstance instance{"LANGUE=2"};  // with a settings file, which each key asks
+  const DataInstance instance{"LANGUE=2"};  // has a settings file, which is read at each key
   const Handle window = CreateTestWindow({.place = {0, 0, 1020, 600}});
   std::vector<_FldS*> fields;
 };

@@ -80,7 +80,7 @@ BENCHMARK(PrintPages)->Unit(benchmark::kMillisecond);
 
 constexpr int kRecords = 1000;
 
-// An order to a line, as a user prints them from the window.
+// A program that has found a thousand orders and prints them, one to a line, as a user does from the window.
 struct FoundOrders : Office {
   FoundOrders() {
     siblings::DbRunScript(
@@ -124,7 +124,7 @@ void PrintRecordsFound(benchmark::State& state) {
 }
 BENCHMARK(PrintRecordsFound)->Unit(benchmark::kMillisecond);
 
-// The same by hand: each row is read by its key and written as a text.
+// Prints the same orders by hand: each row is read by its key and written as a text.
 void PrintRecordsFound_Yardstick_Sqlite(benchmark::State& state) {
   const FoundOrders orders;
   sqlite3* database;
