@@ -20,7 +20,8 @@
 
 class Cluster {
  public:
-  // That of the folder, which somebody else has started; without one, a new one for as long as this object.
+  // Stands for the cluster in the folder, which somebody else has started. Without a folder it starts a new
+  // one, which ends with this object.
   explicit Cluster(const char* folder = nullptr) : is_own_(!folder) {
     folder_ = folder ? folder : Script("start " + std::to_string(getpid()));
     if (!std::getline(std::ifstream(folder_ + "/pw"), password_))
@@ -53,7 +54,7 @@ class Cluster {
   }
 
  private:
-  // Answers the first line that it prints.
+  // Runs the script "server" with these arguments and returns the first line that it prints.
   static std::string Script(const std::string& arguments) {
     // The compiler may name this file from its own folder, which is the program's.
     const auto header = std::filesystem::canonical("/proc/self/exe").parent_path() / __FILE__;
@@ -94,9 +95,10 @@ class PlainConnection {
                                database.c_str(), "zq", cluster.Password().c_str())) {}
   ~PlainConnection() { pq.PQfinish(handle); }
   bool IsLost() const { return pq.PQstatus(handle) != CONNECTION_OK; }
-  bool IsIdle() const { return pq.PQtransactionStatus(handle) == PQTRANS_IDLE; }  // and in no transaction
+  // Runs nothing and has no transaction open.
+  bool IsIdle() const { return pq.PQtransactionStatus(handle) == PQTRANS_IDLE; }
 
-  // The rows of the last statement, "a|b" each; or the server's complaint.
+  // Runs the script and returns the rows of its last statement, "a|b" each; or the server's complaint.
   std::vector<std::string> Run(const std::string& script) const {
     const std::unique_ptr<PGresult, void (*)(PGresult*)> result(pq.PQexec(handle, script.c_str()),
                                                                 pq.PQclear);

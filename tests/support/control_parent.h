@@ -1,4 +1,5 @@
-// A window for controls to stand in, under fixed metrics (8 x 16). It notes what they tell it.
+// A parent window for controls, with fixed metrics (8 x 16 for a character). It notes the notifications that
+// they send.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -50,13 +51,13 @@ class ControlParent : public testing::Test {
     return text;
   }
 
-  // Lets the input happen; answers the notifications since the last call.
+  // Dispatches all waiting messages and returns the notifications since the last call.
   Numbers Told() {
     platform::driver::Pump();
     return std::exchange(told, {});
   }
 
-  // The texts that a window draws when it is painted anew, each with its left edge.
+  // Returns the texts that a window draws when it is painted anew, each with its left edge.
   static std::vector<std::pair<std::u16string, int32_t>> DrawnTexts(platform::Handle window) {
     using namespace platform;
     driver::Pump();
@@ -92,7 +93,7 @@ class ControlParent : public testing::Test {
 
   platform::Handle parent = nullptr;
   Numbers told;
-  // Sees every message of the parent first. An answer other than 0 is the parent's.
+  // Gets every message of the parent first. If it returns something other than 0, the parent returns that.
   std::function<int64_t(uint32_t message, uint64_t wparam, int64_t lparam)> on_message;
 
  private:

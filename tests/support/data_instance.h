@@ -1,4 +1,5 @@
-// A data instance for a scope: functions that allocate need one. With all that tests see and change.
+// A data instance for a scope, which functions that allocate need, and the headers of what most tests see and
+// change.
 #pragma once
 
 #include <unistd.h>
@@ -15,11 +16,11 @@
 #include "tests/support/settings.h"
 #include "zqkrnl/mis.h"
 
-// It has a settings file of its own, which exists only once something is written to it, and the same locale
-// on every machine.
+// The data instance has a settings file of its own, which exists only once something is written to it, and
+// the same locale on every machine.
 class DataInstance {
  public:
-  // `settings`: lines of the general section, such as "LANGUE=1\nCHKHEAP=0".
+  // `settings` are lines of the general section, such as "LANGUE=1\nCHKHEAP=0".
   explicit DataInstance(const std::string& settings) { Start(settings); }
   DataInstance() { Start({}); }
   ~DataInstance() {
@@ -34,7 +35,7 @@ class DataInstance {
     platform::GetTempPathW(261, folder);
     std::u16string path = folder + platform::Utf16("settings-" + std::to_string(gettid()) + ".ini");
     host_path_ = platform::ToHostPath(path, platform::PathUse::kAsWritten).path;
-    std::remove(host_path_.c_str());  // of a test that crashed
+    std::remove(host_path_.c_str());  // a test that crashed may have left one
     if (std::FILE* file = settings.empty() ? nullptr : std::fopen(host_path_.c_str(), "w")) {
       std::fprintf(file, "[WEXHOLM]\n%s\n", settings.c_str());
       std::fclose(file);

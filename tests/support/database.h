@@ -1,5 +1,5 @@
-// A data instance with a database of its own on drive D:, open as the data and the repository connection.
-// For a test on the server (server.h) the database is there.
+// A data instance with a database of its own on drive D:, open as the data and the repository connection. In
+// a test on the server (server.h) the server holds the database.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -34,7 +34,7 @@ class WithDatabase : public virtual WithInstance {
     std::filesystem::remove_all(folder_);
   }
 
-  // Runs the script on the file and connects to it.
+  // Makes the database with the script and connects to it.
   void Start(std::string_view script, std::u16string_view parameters = {}) {
     ASSERT_EQ(siblings::DbRunScript(kPath, script), u"");
     if (server::IsInUse()) server::CopyFile(kPath);
@@ -48,7 +48,7 @@ class WithDatabase : public virtual WithInstance {
     if (server::IsInUse()) server::PointAt(path, entry);
     return entry;
   }
-  // The connection is known by its name from then on, in the place of an earlier one.
+  // Opens a connection, which is known by its name from then on, in the place of an earlier one.
   static _DbConnectS* Connect(const char16_t* name, std::u16string_view parameters = {},
                               const char16_t* path = kPath) {
     _CatEntryS entry = Entry(name, path, parameters);
@@ -59,13 +59,13 @@ class WithDatabase : public virtual WithInstance {
     return connection;
   }
 
-  // Runs a text that needs no inputs.
+  // Runs an SQL text that needs no inputs.
   static ResultCode Run(const char16_t* text, _DbConnectS* connection = nullptr) {
     siblings::DbCursor cursor;
     ResultCode result = cursor.Open(connection, text, kReportNever);
     return result ? result : DbExecF(cursor);
   }
-  // The first column of the first row, without the blanks behind it.
+  // Returns the first column of the first row, without trailing blanks.
   static std::u16string Ask(const char16_t* text, _DbConnectS* connection = nullptr) {
     siblings::DbCursor cursor;
     siblings::DbText<200> value;
@@ -77,7 +77,7 @@ class WithDatabase : public virtual WithInstance {
                   : std::u16string(value.Trimmed());
   }
 
-  // What another program sees: "a|b" for each row.
+  // Returns what another program sees: "a|b" for each row.
   static std::vector<std::string> Look(const char16_t* path, const char* query) {
     return server::IsInUse() ? server::Look(path, query) : siblings::DbLookFromOutside(path, query);
   }

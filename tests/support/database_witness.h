@@ -22,7 +22,7 @@ struct DbTestHooks {
   std::map<const _DbConnectS*, DbConnectionAnswers> connections;
 };
 DbTestHooks& DbTest();  // switches the hooks on
-void DbForgetTest();    // off, with all that was set
+void DbForgetTest();    // switches them off, and forgets all that was set
 
 // Cursors and connections that the current data instance has not closed.
 struct DbLiveCounts {
@@ -32,11 +32,12 @@ struct DbLiveCounts {
 DbLiveCounts DbCountLive();
 
 // Runs a script of any number of statements on the file, as a whole or not at all. A missing file is made.
-// Answers the engine's complaint, empty when all went well.
+// Returns the engine's complaint, or an empty text when all went well.
 std::u16string DbRunScript(const char16_t* path, std::string_view script);
-// A catalog entry for such a file. More parameters: "JOURNAL=DELETE;TIMEOUT=100".
+// Returns a catalog entry for a database file. `parameters` may hold more, such as
+// "JOURNAL=DELETE;TIMEOUT=100".
 _CatEntryS DbMakeEntry(const char16_t* name, const char16_t* path, std::u16string_view parameters = {});
-// What another program sees: the rows of a query, "a|b" each, through a connection of its own.
+// Returns what another program sees: the rows of a query, "a|b" each, through a connection of its own.
 std::vector<std::string> DbLookFromOutside(const char16_t* path, const char* query);
 
 }  // namespace siblings

@@ -34,7 +34,7 @@ struct Notes {
   std::map<uint32_t, uint32_t> beeps;
 };
 
-Notes& notes = *new Notes;  // under the lock; windows may outlive the tests
+Notes& notes = *new Notes;  // guarded by DesktopLock; never deleted, since windows may outlive the tests
 std::atomic<bool> notes_messages{false};
 
 constexpr uint32_t kMostPumped = 1'000'000;  // a window that keeps itself busy for ever fails the test
@@ -53,7 +53,7 @@ Value Read(Value Notes::*member) {
 }
 
 template <class Value>
-Value TakeFirst(std::deque<Value>& queue) {  // an empty value when there is none
+Value TakeFirst(std::deque<Value>& queue) {  // returns an empty value when there is none
   DesktopLock lock;
   if (queue.empty()) return {};
   Value first = std::move(queue.front());
@@ -99,7 +99,7 @@ class Driver final : public Witness {
               int32_t answer) override {
     try {
       AddToLog(notes.boxes, {owner, title, text, style, answer});
-    } catch (const std::bad_alloc&) {  // of a test that has used up the memory
+    } catch (const std::bad_alloc&) {  // a test has used up the memory
     }
   }
   void SeeDialog(driver::LoggedDialog dialog) override { AddToLog(notes.dialogs, dialog); }

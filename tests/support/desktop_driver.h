@@ -23,7 +23,7 @@ struct LoggedBox {
 };
 inline constexpr size_t kMostLogged = 256;  // a full log forgets its older half
 std::vector<LoggedBox>& MessageBoxLog();
-void AnswerNextBoxes(std::vector<int32_t> answers);  // in order, and without showing them
+void AnswerNextBoxes(std::vector<int32_t> answers);  // for the next boxes, which are not shown
 
 }  // namespace platform
 
@@ -38,15 +38,15 @@ void ActivateProcess(bool active);
 
 // ---- Loops and time
 
-// Takes and dispatches messages until there is none. False for a WM_QUIT, which stays in the queue.
+// Takes and dispatches messages until there is none. Returns false at a WM_QUIT, which stays in the queue.
 bool Pump();
-bool PumpUntil(const std::function<bool()>& is_done);  // false when nothing more comes before that
+bool PumpUntil(const std::function<bool()>& is_done);  // false when no message is left and it is not done
 void PostQuit(uint32_t thread, int32_t code);
-void TakeQueueAway(uint32_t thread);  // posting to it fails from then on
+void TakeQueueAway(uint32_t thread);  // posting to the thread fails from then on
 
-// Called when a thread would wait in GetMessageW or rests from peeking. While the clock is stopped
-// (platform/test_hooks.h), the next timer is then due at once; a thread that would wait for ever gets a
-// WM_QUIT and a complaint.
+// The hook is called when a thread would wait in GetMessageW or rests from peeking. While the clock is
+// stopped (platform/test_hooks.h), the next timer is then due at once; a thread that would wait for ever gets
+// a WM_QUIT and a complaint.
 void SetIdleHook(std::function<void()> hook);
 
 // Moves a stopped clock on and delivers the timers that become due, each in its turn.
@@ -54,14 +54,14 @@ void AdvanceClock(uint32_t milliseconds);
 
 // ---- Modal windows
 //
-// When one opens, the hook is told. Then, each time it has nothing more to do, the innermost one takes the
-// next step from the queue, so that one script leads through a dialog and all that opens inside it:
+// When a modal window opens, the hook is called. Then, each time it has nothing more to do, the innermost one
+// takes the next step from the queue, so that one script leads through a dialog and all that opens inside it:
 //
 //   QueueSteps({step::SetText(15, u"Smith"), step::Press(IDOK), step::Press(IDYES)});
 //
-// When the steps run out and the idle hook does nothing either, it is unanswered: a message box takes its
-// default, a dialog gets the command IDCANCEL and then ends with -1, a menu is dismissed, a pop-up gets the
-// close command, once. With a viewer they all wait for the user instead.
+// When the steps run out and the idle hook does nothing either, the window counts as unanswered: a message
+// box takes its default, a dialog gets the command IDCANCEL and then ends with -1, a menu is dismissed, a
+// pop-up gets the close command, once. With a viewer they all wait for the user instead.
 
 void SetModalHook(std::function<void(const ModalInfo&)> hook);
 
@@ -69,10 +69,10 @@ using Step = std::function<void(const ModalInfo&)>;  // any function will do, to
 void QueueSteps(std::vector<Step> steps);
 size_t StepsLeft();
 
-// Each does what a user would, with keys and mouse. Where he could not, there is a complaint. Controls are
-// named by their id, at any depth; the buttons of a message box by their answer.
+// Each step does what a user would, with keys and mouse. Where a user could not do it, there is a complaint
+// (Complaints). Controls are named by their id, at any depth; the buttons of a message box by their answer.
 namespace step {
-Step SetText(int32_t id, std::u16string text);  // types it over what is there
+Step SetText(int32_t id, std::u16string text);  // types it in place of the present text
 Step Press(int32_t id);
 Step SelectRow(int32_t id, int32_t row);  // of a list box or combo box
 Step SelectRows(int32_t id, std::vector<int32_t> rows);
@@ -83,12 +83,12 @@ Step ChoosePath(std::vector<std::u16string> path);
 Step Key(uint32_t key, std::vector<uint32_t> with = {});
 Step Type(std::u16string text);
 Step Post(uint32_t message, uint64_t wparam = 0, int64_t lparam = 0);
-Step Wait(uint32_t milliseconds);  // of the stopped clock
+Step Wait(uint32_t milliseconds);  // moves the stopped clock on
 Step Close();
 }  // namespace step
 
 struct MenuChoice {
-  uint32_t command;  // when there is no path
+  uint32_t command;  // the item's command, where `path` is empty
   std::vector<std::u16string>
       path;  // texts from the outermost menu inwards, without "&" and what follows a tab
 };
@@ -97,7 +97,7 @@ struct MenuChoice {
 std::vector<LoggedDialog> DialogLog();
 std::vector<LoggedMenu> MenuLog();
 std::vector<ModalInfo> Unanswered();
-void OnUnanswered(std::function<void(const ModalInfo&)> tell);  // where a test lets itself fail
+void OnUnanswered(std::function<void(const ModalInfo&)> tell);  // called then; a test may fail in it
 
 // ---- Looking
 
@@ -107,21 +107,23 @@ struct WindowTraits {
   int32_t id = -1;
   Handle parent = nullptr;  // at any depth
 };
-Handle Find(const WindowTraits& traits);  // the first in Z order that has all that are given
+Handle Find(const WindowTraits& traits);  // returns the first in Z order that has all given traits
 
-// One line for each window: class, id, text, style, place; "hidden", "disabled", "focus" where it is so.
+// Returns one line for each window: class, id, text, style, place; "hidden", "disabled", "focus" where it is
+// so.
 std::string PrintTree(Handle window = nullptr);
 
-// Of a list box, combo box or list view of the calling thread. Tabs stand between the cells of a row.
+// Returns the rows of a list box, combo box or list view of the calling thread. Tabs stand between the cells
+// of a row.
 std::vector<std::u16string> Rows(Handle control);
 std::vector<int32_t> SelectedRows(Handle control);
 
-// One line for each entry, sub-menus indented: the text ("-": a separator, "(drawn)": by the owner), the
-// command; "checked", "grey", "break" where it is so.
+// Returns one line for each entry of a menu, sub-menus indented: the text ("-": a separator, "(drawn)": by
+// the owner), the command; "checked", "grey", "break" where it is so.
 std::string PrintMenu(Handle menu);
-uint32_t MenuBarDraws();  // calls of DrawMenuBar
+uint32_t MenuBarDraws();  // returns the number of calls of DrawMenuBar
 
-Handle ActiveWindow();  // these three of the calling thread
+Handle ActiveWindow();  // like the next two, of the calling thread
 Handle CaptureWindow();
 struct CaretInfo {
   Handle window;
@@ -133,7 +135,8 @@ CaretInfo Caret();
 uint32_t CursorChanges();
 uint32_t Beeps(uint32_t type);
 int32_t ScrollPosition(Handle window, int32_t bar);
-uint32_t PixelOf(Handle window, Point place);  // client coordinates; a colour as of RGB
+// The place in client coordinates; returns a colour as RGB does.
+uint32_t PixelOf(Handle window, Point place);
 
 struct NotedMessage {
   Handle window;
@@ -141,12 +144,12 @@ struct NotedMessage {
   uint64_t wparam;
   int64_t lparam;
   bool is_posted;       // taken from the queue, not sent
-  std::u16string text;  // of WM_SETTEXT
+  std::u16string text;  // only for WM_SETTEXT
 };
-void NoteMessages(bool note);                                 // forgets what it has noted
-std::vector<NotedMessage> NotedMessages(Handle window = {});  // null: of all windows
+void NoteMessages(bool note);  // starts or stops noting, and forgets what was noted
+std::vector<NotedMessage> NotedMessages(Handle window = {});  // null stands for all windows
 
-// What should not happen, in the order in which it did (the latest kMostLogged).
+// Returns the latest kMostLogged things that should not have happened, in order.
 std::vector<std::string> Complaints();
 
 // Destroys the windows of the calling thread and forgets queues, input, clipboard, logs, scripts and metrics.

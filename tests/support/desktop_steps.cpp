@@ -7,7 +7,7 @@
 
 namespace platform::driver::step {
 
-void DoNext(std::vector<Step> steps);  // before those that are queued (desktop_driver.cpp)
+void DoNext(std::vector<Step> steps);  // puts them before the queued ones (desktop_driver.cpp)
 
 namespace {
 
@@ -30,7 +30,7 @@ Step WithControl(int32_t id, std::function<void(Handle control)> act) {
   };
 }
 
-// Never the second half of a double click.
+// Clicks into the middle of the area. The click never becomes the second half of a double click.
 void ClickInto(Handle window, const Rect& area, bool twice = false) {
   CurrentThread().last_press = {};
   const Point middle{area.left + area.Width() / 2, area.top + area.Height() / 2};
@@ -68,7 +68,7 @@ Step OnRow(int32_t id, int32_t row, bool twice) {
 }  // namespace
 
 Step SetText(int32_t id, std::u16string text) {
-  std::erase(text, u'\n');  // Enter makes both characters of a line's end
+  std::erase(text, u'\n');  // the Enter key makes both characters of a line's end
   return WithControl(id, [text](Handle control) {
     if (const Handle edit = GetDlgItem(control, kComboEdit)) control = edit;
     SetFocus(control);
@@ -112,7 +112,8 @@ static bool LeadsTo(const MenuEntry& entry, uint32_t command) {
          std::ranges::any_of(menu->entries, [=](const MenuEntry& inner) { return LeadsTo(inner, command); });
 }
 
-// With the keys, from the innermost menu that is open. What follows in a popup is a step of its own.
+// Returns a step that chooses with the keys, beginning at the innermost open menu. What follows in a popup is
+// a step of its own.
 static Step ChooseEntry(MenuChoice choice) {
   return [choice = std::move(choice)](const ModalInfo& modal) {
     const Modal* open = InnermostModal();

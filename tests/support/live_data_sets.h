@@ -1,4 +1,4 @@
-// What the data sets of the current data instance hold.
+// Counts the data sets of the current data instance and their elements.
 #pragma once
 
 #include "siblings/dataset/store.h"
@@ -18,7 +18,7 @@ inline LiveDataSets CountDataSets() {
   return counts;
 }
 
-// The next element that is added or saved finds no memory.
+// Lets the next element that is added or saved find no memory.
 inline void FailNextElement() {
   platform::PlanFailure({.operation = platform::Operation::kMalloc, .name_part = u"data set", .fail = 1});
 }

@@ -6,7 +6,7 @@
 #include "zqkrnl/atom.h"
 #include "zqkrnl/mod.h"
 
-// Made when it is first asked for.
+// Returns the module, which is made when it is first asked for.
 inline _ModuleS* ModuleOf(const char16_t* system, const char16_t* name, uint32_t type = kModuleIncluded) {
   _ModuleS* module = ModFindModuleH(system, name);
   return module ? module : ModCreateModuleH(system, nullptr, name, type, nullptr, kNewModuleId, nullptr);
@@ -16,7 +16,7 @@ inline _ModuleS* PrivateModule() {
   return ModFindPrivateModuleH() ? ModFindPrivateModuleH() : ModuleOf(u"SHOP", u"$PRIVATE", kModulePrivate);
 }
 
-// The text is then found as an SQL command, a message and a global text, in the place of an earlier one.
+// Defines the atom as an SQL command, a message and a global text, in the place of earlier ones.
 inline void SetAtom(const std::u16string& name, const std::u16string& text) {
   for (uint32_t type : {kAtomSqlCommand, kAtomMessage, kAtomGlobalText}) {
     AtomDelAtomF(name.c_str(), 0, type);

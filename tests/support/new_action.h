@@ -8,7 +8,7 @@ inline _ModuleS* NewModule(const char16_t* name, uint32_t type = kModuleIncluded
   return ModCreateModuleH(system, nullptr, name, type, nullptr, kNewModuleId, nullptr);
 }
 
-// As the repository would give it. Null when it is refused; `result` tells why.
+// Defines an action as if it came from the repository. Returns null when it is refused; `result` tells why.
 inline _ActionS* DefineAction(_ModuleS* module, const char16_t* name, uint32_t id = kActAutomaticId,
                               const char16_t* tooltip = u"", uint32_t category = kActCategoryGeneral,
                               ResultCode* result = nullptr) {
@@ -19,7 +19,7 @@ inline _ActionS* DefineAction(_ModuleS* module, const char16_t* name, uint32_t i
   return action;
 }
 
-// As a host would add it.
+// Adds an action as a host would.
 inline _ActionS* AddAction(_ModuleS* module, const char16_t* name, uint32_t id = kActAutomaticId,
                            uint32_t state = 0) {
   _ActionS* action = nullptr;

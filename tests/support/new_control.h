@@ -9,15 +9,15 @@ inline constexpr uint32_t kShownControl = WS_CHILD | WS_VISIBLE | WS_TABSTOP;
 
 struct NewControl {
   uint32_t type = kCtlEdit;
-  _FldS* field = nullptr;  // which it replaces
+  _FldS* field = nullptr;  // the field that the control stands for
   const char16_t *name = u"", *text = u"";
   uint32_t id = kCtlAutomaticId, unique_index = kCtlNextUniqueIndex;
-  const char16_t* window_class = nullptr;  // null: the usual one of its type
+  const char16_t* window_class = nullptr;  // null stands for the usual one of its type
   uint32_t style = kShownControl;
   int32_t x = 4, y = 4, width = 80, height = 12;
   const QrvlFont* font = nullptr;
   const _CtlColorsS* colors = nullptr;
-  const char16_t* group = u"G";  // without a field
+  const char16_t* group = u"G";  // used when there is no field
 };
 
 inline _CtlS* AddControl(const NewControl& c) {

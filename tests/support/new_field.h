@@ -9,11 +9,11 @@
 
 struct NewField {
   const char16_t *module = u"ORDERS", *group = u"G",
-                 *name = u"F";  // the first two are made when they are new
+                 *name = u"F";  // module and group are made when they are new
   uint32_t type = kFldAlphanumeric, size = 10, decimals = 0, attributes = 0;
-  uint32_t position = 0;  // 0: behind the last
+  uint32_t position = 0;  // 0 stands for the place after the last
   const char16_t* table = u"T";
-  const char16_t* column = nullptr;  // null: as the name
+  const char16_t* column = nullptr;  // null when it is the field's name
   uint32_t least_size = 0, display_size = 0, display_flags = 0, control_type = 0;
   const char16_t *minimum = nullptr, *maximum = nullptr;
   const char16_t *choices = nullptr, *input_mask = nullptr, *display_mask = nullptr, *check_digit = nullptr;
@@ -26,7 +26,7 @@ inline _ModuleS* ModuleNamed(const char16_t* name = NewField().module) {
   return ModuleOf(u"SHOP", name);
 }
 
-// Null when it is refused; `result` tells why.
+// Adds a field. Returns null when it is refused; `result` tells why.
 inline _FldS* AddField(const NewField& f, ResultCode* result = nullptr) {
   KXGrp* group = KXGrp::FindGrpPo(f.group);
   if (!group) group = KXGrp::AddGrpPo(ModuleNamed(f.module), f.group);

@@ -1,11 +1,12 @@
-// Holds a picture that somebody has looked at and found right. It needs fixed metrics.
+// Compares a window with a picture that somebody has looked at and found right. It needs fixed metrics.
 #pragma once
 
 #include <gtest/gtest.h>
 
 #include "platform/desktop/driver.h"
 
-// When the window shows something else, that is saved: look at it, and take its number if it is right.
+// Fails and saves the picture when the window shows another one. Look at it, and take its number into the
+// test if it is right.
 inline void ExpectPicture(platform::Handle window, uint32_t fingerprint) {
   const platform::Handle cursor = platform::SetCursor(nullptr);  // it would hide a part of the desktop
   const platform::Picture picture = platform::driver::TakePicture(window);

@@ -26,7 +26,8 @@ class WithProgram : public WithSmallShop {
     PrepareInstance();
   }
 
-  // Ben may do everything, Anna may not delete. Errors of the database are among the boxes.
+  // Starts a program of the sample. The user BEN may do everything, ANNA may not delete. Errors of the
+  // database are shown in message boxes, too.
   ResultCode StartProgram(const char16_t* program, const char* user = "BEN", uint32_t options = kOptions,
                           const char16_t* data = u"SHOP") {
     setenv("ZQ_USER", user, 1);
@@ -59,9 +60,9 @@ class WithProgram : public WithSmallShop {
     PrgSetGlobWndV(nullptr);
     PrgCleanUpTaskV();
   }
-  void TearDown() override { NewInstance(); }  // while the desktop and the drive are still there
+  void TearDown() override { NewInstance(); }  // ends the program while the desktop and the drive still exist
 
-  // What another program sees of the shop's data: "a|b" for each row.
+  // Returns what another program sees of the shop's data: "a|b" for each row.
   static std::vector<std::string> Rows(const char* query) { return Look(kData, query); }
   std::vector<std::string> Boxes() { return boxes_->TakeTexts(); }
 
@@ -103,7 +104,8 @@ class WithProgram : public WithSmallShop {
 
   WindowHandle main_window_ = nullptr;
   std::optional<ShownBoxes> boxes_;
-  static inline thread_local uint32_t closes_ = 0;  // that the program has agreed to; the window stays
+  // Counts the times that the program has agreed to close; the window stays.
+  static inline thread_local uint32_t closes_ = 0;
 
  private:
   void PrepareInstance() {

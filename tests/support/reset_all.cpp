@@ -23,7 +23,7 @@ void CloseFiles(std::vector<std::string>& left_open) {
 std::vector<std::string> ResetAll() {
   ClearFailurePlan();
   std::vector<std::string> left_open;
-  driver::StartOver();  // windows and the clipboard close what they hold
+  driver::StartOver();  // so that windows and the clipboard close what they hold
   ResetMenus(left_open);
   ResetPrinting(left_open);
   ResetDrawing(left_open);

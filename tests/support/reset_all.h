@@ -1,4 +1,4 @@
-// Bringing the platform back to its defaults within a test.
+// Brings the platform back to its defaults within a test.
 #pragma once
 
 #include <string>
@@ -6,7 +6,7 @@
 
 namespace platform {
 
-// Answers what was left open, and is closed now: files, events, global blocks, menus, channels.
+// Returns what was left open, and closes it: files, events, global blocks, menus, channels.
 std::vector<std::string> ResetAll();
 
 }  // namespace platform

@@ -7,7 +7,7 @@
 #include "tests/support/data_instance.h"
 #include "zqkrnl/prg.h"
 
-// Gives the program a profile in which these entries of "$SYSTEM", and no others, have these values.
+// Gives the program a profile in which only these entries of "$SYSTEM" exist, with these values.
 inline void UseRights(std::initializer_list<std::pair<std::u16string, std::u16string>> values) {
   security::HostMemory memory(nullptr, nullptr);
   auto lists = std::make_unique<security::Lists>(memory);

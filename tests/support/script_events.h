@@ -1,4 +1,4 @@
-// Events count as handled by a script, without a script.
+// Lets events count as handled by a script where there is no script.
 #pragma once
 
 #include "siblings/scripts/state.h"

@@ -1,4 +1,4 @@
-// Databases on the server that stand for the files of a test.
+// Keeps databases on the server that stand for the files of a test.
 #include "tests/support/server.h"
 
 #include <gtest/gtest.h>
@@ -23,9 +23,9 @@ using Rows = std::vector<std::string>;
 std::optional<Cluster> cluster;
 std::set<std::string> databases;
 
-// Made on first use.
+// Returns the name of the database that stands for a file, and makes it on first use.
 std::string DatabaseOf(const char16_t* path) {
-  // Also for the processes that a test starts.
+  // It is the same in the processes that a test starts, so that they find the databases.
   static const std::string prefix = "test" + std::to_string(getpid());
   std::string name = prefix;
   for (char c : platform::Utf8(path)) name += std::isalnum(c) ? static_cast<char>(std::tolower(c)) : '_';
@@ -36,7 +36,8 @@ std::string DatabaseOf(const char16_t* path) {
   return name;
 }
 
-// Starting one takes the server longer than most queries. A child process makes its own.
+// Connections stay open, since opening one takes the server longer than most queries. A child process makes
+// its own.
 struct {
   pid_t owner = 0;
   std::map<std::string, std::unique_ptr<PlainConnection>> by_database;
@@ -45,7 +46,7 @@ struct {
 void ForgetConnections() {
   const bool are_own = connections.owner == getpid();
   for (auto& [database, connection] : std::exchange(connections.by_database, {})) {
-    if (!are_own) connection.release();  // the other process goes on with it
+    if (!are_own) connection.release();  // the parent process goes on with it
   }
   connections.owner = getpid();
 }
@@ -66,7 +67,7 @@ std::string InServersWords(std::string definition) {
   return definition;
 }
 
-// The statements that insert the rows of a table of the file.
+// Returns the statements that insert the rows of a table of the file.
 std::string Inserts(const char16_t* path, const std::string& table) {
   std::string values;
   const auto quoted = [](const std::string& text) {

@@ -15,13 +15,13 @@ namespace server {
 
 bool IsInUse();
 const Cluster& TheCluster();
-void UseOwnCluster();  // before anything else, for a test that kills it
+void UseOwnCluster();  // called first by a test that kills the cluster
 
 void PointAt(const char16_t* path, _CatEntryS& entry);
 // Copies the rows of the file, and the tables that the database lacks. INTEGER PRIMARY KEY becomes an
 // identity column.
 void CopyFile(const char16_t* path);
-// As DbLookFromOutside.
+// Returns what another program sees, as DbLookFromOutside does for files.
 std::vector<std::string> Look(const char16_t* path, const std::string& query);
 void DropDatabases();
 

@@ -14,7 +14,7 @@ inline void UseNumberLocale(const char16_t* currency, char16_t decimal, char16_t
   block.thousands_separator = thousands;
 }
 
-// Order: 1 year-month-day, 2 day-month-year, 3 month-day-year.
+// `order` is 1 for year-month-day, 2 for day-month-year, 3 for month-day-year.
 inline void UseDateLocale(uint32_t order, char16_t date_separator, char16_t time_separator) {
   _EnvBlockS& block = CurrentSettings();
   block.date_order = static_cast<uint8_t>(order);
@@ -22,7 +22,8 @@ inline void UseDateLocale(uint32_t order, char16_t date_separator, char16_t time
   block.time_separator = time_separator;
 }
 
-// A key that is read from the settings file when it is needed. The block does not follow it.
+// Writes a key into the settings file, for settings that are read from there when they are needed. Those in
+// the block stay as they are.
 inline void UseSetting(const char16_t* section, const char16_t* key, const char16_t* value) {
   IniWritePrivateProfileStrI(section, key, value);
 }

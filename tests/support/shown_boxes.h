@@ -18,7 +18,7 @@ struct ShownBox {
 
 class ShownBoxes {
  public:
-  // Takes the place of the current data instance's display; without one, that of all later ones.
+  // Gets the message boxes of the current data instance; when there is none, those of all later ones.
   ShownBoxes() {
     if (CurrentProgram()) {
       CurrentProgram()->redirection.message_box = &Show;
@@ -34,7 +34,7 @@ class ShownBoxes {
   }
   ShownBoxes(const ShownBoxes&) = delete;
 
-  // The default answer of the style when there is none left.
+  // Sets the answers to the next boxes. Boxes after these get the default answer of their style.
   void Answer(std::deque<int32_t> answers) { answers_ = std::move(answers); }
   std::vector<ShownBox> Take() { return std::exchange(boxes_, {}); }
   std::vector<std::string> TakeTexts() {

@@ -35,18 +35,18 @@ class WithStoredItems : public WithDatabase {
   }
 
   static void LogIn(const char16_t* user) { platform::CopyCut(CurrentSettings().login_user, user); }
-  // As at the next start.
+  // Forgets all items and blobs in memory, as if the program started again.
   static void Forget() {
     while (PersDelPersistenceF(PersFindNextPersistenceH(nullptr)) == kSuccess) continue;
     for (uint32_t bank : {0, 1}) VltBlobDelAllV(bank);
   }
-  // Another connection commits the script, after what the test's own has pending.
+  // Commits what the test's own connection has pending, and then runs the script on another one.
   void Change(std::string_view script) {
     ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
     ASSERT_EQ(siblings::DbRunScript(kPath, script), u"");
   }
 
-  // A new connection, since the old one has statements on the table prepared.
+  // Drops the table and opens a new connection, since the old one has prepared statements on the table.
   void DropTable(const std::string& name) {
     Change("DROP TABLE " + name);
     connection_ = Connect(u"AGAIN");
@@ -62,7 +62,7 @@ class WithStoredItems : public WithDatabase {
     return PersGetPersistenceF(item, &data, &size) ? "none"
                                                    : std::string(static_cast<const char*>(data), size);
   }
-  // The data of all items, sorted.
+  // Returns the data of all items, sorted.
   static Texts AllData() {
     Texts all;
     for (_PersItemS* item = nullptr; (item = PersFindNextPersistenceH(item));) all.push_back(DataOf(item));
@@ -70,7 +70,7 @@ class WithStoredItems : public WithDatabase {
     return all;
   }
 
-  // Answers the bytes that `write` has put into a file.
+  // Returns the bytes that `write` puts into a file.
   template <class Write>
   std::string WriteSection(Write write) {
     _BufFileS* file = FileOpenFileExH(kSection, kFileCreate | kFileCompressed, nullptr);
@@ -87,7 +87,8 @@ class WithStoredItems : public WithDatabase {
     FileCloseFileF(file);
     return result;
   }
-  // Cut anywhere, the section fails; with any byte changed, the reader at least comes back.
+  // Reads the section cut at every place, which must fail, and with each byte changed, which the reader must
+  // survive.
   template <class Read>
   void ExpectDamageIsSurvived(const std::string& section, Read read) {
     for (size_t at = 0; at < section.size(); ++at) {

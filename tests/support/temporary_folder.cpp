@@ -1,6 +1,5 @@
-// Part of every test program: a temporary folder that goes when the tests end. The dumps of internal errors
-// and of dying children stay out of the user's own folder; a test that crashes leaves its dump there to be
-// read.
+// Gives every test program a temporary folder that goes when the tests end. The dumps of internal errors and
+// of dying children stay out of the user's own folder; a test that crashes leaves its dump there to be read.
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -14,7 +13,8 @@ namespace {
 
 class OwnTemporaryFolder : public testing::Environment {
   void SetUp() override {
-    constexpr const char* kVariable = "ZQ_TEST_TEMPORARY";  // for death tests that start the program again
+    // Tells the folder to death tests, which start the program again.
+    constexpr const char* kVariable = "ZQ_TEST_TEMPORARY";
     if (!getenv(kVariable)) {
       made_ = "/tmp/zq-test-" + std::to_string(getpid());
       TearDown();

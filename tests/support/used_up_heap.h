@@ -1,5 +1,5 @@
-// The host's heap, really used up. The functions are for the statement of an EXPECT_EXIT, which has a process
-// of its own.
+// Really uses up the host's heap. Call the functions only within an EXPECT_EXIT, which has a process of its
+// own.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -20,7 +20,7 @@
 #define SKIP_UNDER_SANITIZERS() static_cast<void>(0)
 #endif
 
-// What the heap has already can still be handed out.
+// Lets the heap get no more memory from the system. What it has already can still be handed out.
 inline void StopHeapGrowth() {
   const rlimit none{1, 1};
   setrlimit(RLIMIT_DATA, &none);
@@ -32,7 +32,8 @@ inline void UseUpHeap() {
     while (void* volatile block = malloc(size)) (void)block;
 }
 
-// Until the end of the scope only what the program itself gives back can be had again.
+// Uses up the heap until the end of the scope. Only memory that the program itself frees can be allocated
+// again.
 class UsedUpHeap {
  public:
   UsedUpHeap() {

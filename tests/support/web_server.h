@@ -65,8 +65,8 @@ FunctionType* FindTls(const char* name) {
 // ---- A server for one connection. It never waits longer than ten seconds.
 
 struct Behaviour {
-  const char* answer = "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok";  // null: none
-  size_t reads = ~size_t{0};  // bytes of the body before it answers or closes
+  const char* answer = "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok";  // null when it never answers
+  size_t reads = ~size_t{0};  // the number of bytes of the body that it reads before it answers or closes
   const Identity* identity = nullptr;
 };
 
@@ -85,12 +85,12 @@ class Server {
     close(listener_);
   }
 
-  // What arrived, as it stood on the wire.
+  // Waits for the end of the connection, and returns the request as it stood on the wire.
   const std::string& Request() {
     if (thread_.joinable()) thread_.join();
     return request_;
   }
-  // The same, without waiting for a client that has not come yet.
+  // Returns the request, too, but doesn't wait for a client that has not come yet.
   const std::string& StopListening() {
     shutdown(listener_, SHUT_RDWR);
     return Request();
@@ -106,7 +106,7 @@ class Server {
   }
 
   void Serve() {
-    sigset_t pipe;  // of this thread only: the client must bear a closed connection by itself
+    sigset_t pipe;  // blocked in this thread only, since the client must bear a closed connection by itself
     sigemptyset(&pipe);
     sigaddset(&pipe, SIGPIPE);
     pthread_sigmask(SIG_BLOCK, &pipe, nullptr);

@@ -9,7 +9,7 @@
 #include "platform/desktop/desktop.h"
 #include "tests/support/reset_all.h"
 
-// Answers a message, most of them with DefWindowProcW.
+// Handles a message and returns its result, for most messages that of DefWindowProcW.
 using Receiver =
     std::function<int64_t(platform::Handle window, uint32_t message, uint64_t wparam, int64_t lparam)>;
 
@@ -20,7 +20,8 @@ using Kept = std::shared_ptr<Receiver>;
 inline std::mutex mutex;
 inline std::map<platform::Handle, Kept> receivers;
 
-// A receiver lives as long as one of its calls runs, whatever becomes of the window meanwhile.
+// Hands a message to the window's receiver, which lives as long as one of its calls runs, whatever becomes of
+// the window meanwhile.
 inline int64_t Receive(platform::Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
   Kept receiver;
   {
@@ -46,7 +47,7 @@ struct TestWindowTraits {
   uint64_t id = 0;
   const char16_t* text = u"";
   uint32_t extended_style = 0;
-  const char16_t* window_class = u"TESTWINDOW";  // registered once for the process, with these two
+  const char16_t* window_class = u"TESTWINDOW";  // registered once for the process, with the next two members
   platform::Handle background = nullptr, icon = nullptr;
 };
 
@@ -67,7 +68,8 @@ inline platform::Handle CreateTestWindow(const TestWindowTraits& traits = {},
                                    traits.place.Height(), traits.parent, traits.id, nullptr, &kept);
 }
 
-// Starts the platform over. What a test has captured is gone by then, so its windows end without it.
+// Starts the platform over. What the receivers have captured is gone by then, so windows get their last
+// messages without them.
 inline void EndWindowTest() {
   {
     std::lock_guard lock(window_support::mutex);
