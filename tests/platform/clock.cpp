@@ -17,7 +17,7 @@ static void PrintTo(const SystemTime& time, std::ostream* output) {
 
 namespace {
 
-// Rules of a zone with summer time, independent of the host's zone files.
+// The rules of a time zone with summer time, written out so that no test depends on the host's zone files.
 constexpr const char* kParis = "CET-1CEST,M3.5.0,M10.5.0/3";
 
 FileTime Moment(uint16_t year, uint16_t month, uint16_t day, uint16_t hour = 0, uint16_t minute = 0,
@@ -39,7 +39,7 @@ TEST_F(Clock, AllReadingsOfAStoppedClockMoveTogether) {
   uint32_t start = GetTickCount();
   MoveClock(1000);
   Sleep(600);
-  EXPECT_EQ(GetTickCount() - start, 1600u);  // across the wrap
+  EXPECT_EQ(GetTickCount() - start, 1600u);  // although the count has wrapped meanwhile
   EXPECT_EQ(SleptMilliseconds(), 600u);
   EXPECT_EQ(GetSystemTimeAsFileTime(), Moment(2024, 3, 1, 0, 0, 0, 100));
   EXPECT_EQ(_time64(), 1709251200);

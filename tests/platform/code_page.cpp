@@ -11,8 +11,8 @@ namespace {
 
 using namespace std::literals;
 
-// Converts with exactly the room that the size question answers; empty for a failure. With more room the rest
-// of the buffer stays as it was.
+// Converts with exactly the room that the conversion asks for, and returns an empty text if it fails. Checks
+// that with more room the rest of the buffer stays as it was.
 std::u16string ToWide(uint32_t code_page, std::string_view bytes, uint32_t flags = 0) {
   int length = static_cast<int>(bytes.size());
   int size = MultiByteToWideChar(code_page, flags, bytes.data(), length, nullptr, 0);
@@ -51,7 +51,8 @@ TEST(Ansi, ACharacterWithoutAFormIsOneDefaultCharacterPerUnit) {
   EXPECT_EQ(WideCharToMultiByte(kAnsi, 0, u"aΩ😀", 4, bytes, 8, nullptr, &default_used), 4);
   EXPECT_STREQ(bytes, "a???");
   EXPECT_TRUE(default_used);
-  EXPECT_EQ(WideCharToMultiByte(kAnsi, 0, u"\u0080Ａ", 2, bytes, 8, "_", nullptr), 2);  // no look-alikes
+  // Characters that look alike don't stand for each other.
+  EXPECT_EQ(WideCharToMultiByte(kAnsi, 0, u"\u0080Ａ", 2, bytes, 8, "_", nullptr), 2);
   EXPECT_STREQ(bytes, "__??");
   EXPECT_EQ(WideCharToMultiByte(kAnsi, 0, u"é?", 2, bytes, 8, nullptr, &default_used), 2);
   EXPECT_FALSE(default_used);
@@ -95,7 +96,7 @@ struct Piece {
   std::u16string_view text;
 };
 
-// A long text of random pieces, most of them plain, and its form on the other side.
+// Returns a long text of random pieces, most of them plain, and what it must become in the other encoding.
 std::pair<std::string, std::u16string> RandomText(std::mt19937& random, std::span<const Piece> pieces) {
   std::pair<std::string, std::u16string> result;
   size_t plain_share = random() % 60;
@@ -156,7 +157,8 @@ TEST(Conversions, BadPlacesInLongTextsAreReplacedOneByOne) {
   }
 }
 
-// Whatever the text, a conversion with too little room fails with 122 and writes nothing behind its room.
+// Whatever the text, a conversion with too little room fails with error 122 and writes nothing after its
+// room.
 TEST(Conversions, StayInsideTheirRoom) {
   std::mt19937 random(7);
   constexpr std::u16string_view kAlphabet = u"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaé’€\xD83D\xDE00";

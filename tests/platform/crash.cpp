@@ -22,17 +22,17 @@ namespace {
 
 int pipe_ends[2];
 
-// What the filter and a host's handler say arrives at the test in order.
+// Sends a letter to the test, by which the crash filter and a host's handler tell in which order they ran.
 void Say(char letter) { (void)!write(pipe_ends[1], &letter, 1); }
 
 struct Ending {
   std::string said;
-  int signal = 0;  // that ended the process, or 0
+  int signal = 0;  // the signal that ended the process, or 0
   int exit_code = -1;
   std::chrono::milliseconds time;
 };
 
-// Runs a failing function in a process of its own. Whatever hangs is ended after 20 seconds.
+// Runs a failing function in a process of its own. A process that hangs is ended after 20 seconds.
 Ending EndingOf(void (*function)()) {
   if (pipe(pipe_ends) != 0) std::abort();
   auto start = std::chrono::steady_clock::now();
@@ -40,7 +40,8 @@ Ending EndingOf(void (*function)()) {
   if (child == 0) {
     rlimit no_core{0, 0};
     setrlimit(RLIMIT_CORE, &no_core);
-    for (int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT}) signal(fault, SIG_DFL);  // not a sanitizer's
+    // In place of a sanitizer's handlers.
+    for (int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT}) signal(fault, SIG_DFL);
     alarm(20);
     function();
     _exit(0);

@@ -20,7 +20,7 @@
 namespace platform {
 namespace {
 
-// The text of a dump, written from a failing function of this name.
+// Writes a dump and returns its text, in which this function's name must appear.
 [[gnu::noinline]] std::string DumpFromHere(uint32_t type, bool with_fault) {
   char folder[] = "/tmp/zq-dump-XXXXXX";
   std::filesystem::path path = std::filesystem::path(mkdtemp(folder)) / "a.dmp";
@@ -105,7 +105,7 @@ TEST(Dumps, ACrashLeavesADumpWhoseCallsBeginAtTheFailingFunction) {
   EXPECT_EQ(text.substr(instruction + 4, 16), text.substr(calls + 9, 16)) << text;
 }
 
-// Names of the functions from the caller on.
+// Returns the names of the functions on the call stack, beginning with the caller.
 extern "C" [[gnu::noinline, gnu::visibility("default")]] std::vector<CodeSymbol> NamesFromHere() {
   std::vector<CodeSymbol> names;
   StackFrame frame;
@@ -121,7 +121,7 @@ extern "C" [[gnu::noinline, gnu::visibility("default")]] std::vector<CodeSymbol>
 struct Outer {
   [[gnu::noinline]] static std::vector<CodeSymbol> Call(int, const char*) {
     std::vector<CodeSymbol> names = NamesFromHere();
-    names.emplace_back();  // the call above is no tail call
+    names.emplace_back();  // keeps the call above from becoming a tail call
     return names;
   }
 };
@@ -135,7 +135,7 @@ TEST(CallStacks, BeginWithTheAskingFunctionAndNameItsCallersWithoutArguments) {
   EXPECT_EQ(names[1].name, u"platform::(anonymous namespace)::Outer::Call");
 }
 
-// Read as a decorated name, this one would be "int*".
+// This function's name would become "int*" if it were taken for a decorated one.
 extern "C" [[gnu::noinline]] double Pi() { return 3.14; }
 
 TEST(CallStacks, APlainNameStaysAsItIs) {

@@ -1,4 +1,4 @@
-// A drive D: of its own for tests that work with files. The process's current folder is its root.
+// Gives tests that work with files a drive D: of their own. The process's current folder is its root.
 #pragma once
 
 #include <gtest/gtest.h>

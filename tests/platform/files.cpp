@@ -34,7 +34,7 @@ class Files : public DriveTest {
   static Handle OpenToWrite(const char16_t* path, uint32_t disposition = OPEN_EXISTING, uint32_t flags = 0) {
     return CreateFileW(path, GENERIC_READ | GENERIC_WRITE, 0, disposition, flags);
   }
-  // 0, or the error number; an open file is closed again.
+  // Returns 0 for an open file, which it closes, or else the error number.
   static uint32_t Try(Handle file) {
     if (file == kInvalidHandle) return GetLastError();
     EXPECT_TRUE(CloseHandle(file));
@@ -54,7 +54,7 @@ class Files : public DriveTest {
   }
 };
 
-// Another process that has done something and lives until the end of the scope.
+// Another process, which does its work before the test goes on, and lives until the end of the scope.
 class OtherProcess {
  public:
   explicit OtherProcess(const std::function<void()>& work) {
@@ -430,7 +430,8 @@ TEST_F(Files, ACopyOntoItselfKeepsTheFile) {
   EXPECT_EQ(Read("f"), "content");
 }
 
-// The host would drop them with the first descriptor that closes.
+// The host drops a process's record locks on a file when any descriptor of that file is closed, so a copy
+// must not close one.
 TEST_F(Files, ACopyLeavesTheRecordLocksOfADatabaseAlone) {
   Write("db", "content");
   const int database = open((folder_ / "db").c_str(), O_RDWR);
@@ -615,7 +616,7 @@ TEST_F(Files, AWalkEndsWhenFilesGoAndLinksLeadBackUp) {
     FindClose(search);
     return count;
   };
-  // a: b (a, f3), f1, f2, up; b: a (b, f1, f2, up), f3
+  // The entries are a with b (a, f3), f1, f2 and up, and b with a (b, f1, f2, up) and f3.
   EXPECT_EQ(count_entries(u"D:\\"), 2 + 6 + 6);
 
   FindData data;

@@ -26,7 +26,7 @@ bool IsZero(const char* block, size_t size) {
 
 void Give(BlockHeap& heap, char* block) { heap.Give(block, platform::FindBlock(block)); }
 
-// How many of the addresses lie on pages that take up memory.
+// Returns how many of the addresses lie on pages that take up memory.
 size_t CountPresent(const std::vector<char*>& addresses) {
   return std::ranges::count_if(addresses, [](char* address) {
     unsigned char is_present = 0;
@@ -66,7 +66,7 @@ TEST(BlockHeap, KnowsItsBlocksToTheLastByte) {
   }
 }
 
-// Two heaps against a plain list of what they have handed out.
+// Compares two heaps with a plain list of the blocks that they have handed out.
 TEST(BlockHeap, StaysTrueToALongHistory) {
   struct Live {
     size_t size;

@@ -19,7 +19,7 @@ namespace {
 
 using namespace web;
 
-// ---- An upload as the crash reports do it. Answers the status, or where it failed.
+// ---- An upload as the crash reports do it: Post returns the HTTP status, or the step that failed.
 
 enum Outcome : uint32_t { kNotSent = 1, kNotWritten = 2, kNotReceived = 3 };
 
@@ -31,7 +31,7 @@ struct Upload {
   const char16_t* page = u"report";
   uint32_t flags = 0;
   HttpProxy proxy = {};
-  size_t announced = 0;  // 0: as long as the body
+  size_t announced = 0;  // the announced length; 0 stands for that of the body
 };
 
 uint32_t Post(const Upload& upload) {

@@ -133,7 +133,8 @@ TEST_F(SettingsFiles, TheEncodingIsFoundAndKept) {
   Write("QRVL.INI", "[S]\nK=\xE9\nL=1\n");
   EXPECT_TRUE(Set(u"L", u"\u0416", u"S"));
   EXPECT_EQ(Read("QRVL.INI"), "[S]\nK=\xC3\xA9\nL=\xD0\x96\n") << "no form in the old encoding";
-  // Without its only character that is no UTF-8, the rest of this file would be read as another text.
+  // The first value is the only one that isn't UTF-8, so the file counts as 8-bit text. When it is replaced,
+  // the other value must not turn into another text.
   Write("QRVL.INI", "[S]\nK=\xE9\nL=\xC3\xA9\n");
   EXPECT_TRUE(Set(u"K", u"e", u"S"));
   EXPECT_EQ(Get(u"S", u"L"), "\u00C3\u00A9");

@@ -156,7 +156,7 @@ TEST(GlobalMemory, AnswersExactlyTheSizeAskedFor) {
     ASSERT_NE(data, nullptr);
     EXPECT_EQ(std::string(data, size), std::string(size, '\0'));
     EXPECT_EQ(GlobalLock(block), data);
-    EXPECT_TRUE(GlobalUnlock(block));  // still locked once
+    EXPECT_TRUE(GlobalUnlock(block));  // true, since it is still locked once
     EXPECT_FALSE(GlobalUnlock(block));
     EXPECT_FALSE(GlobalUnlock(block));
     EXPECT_EQ(GlobalLock(block), data);

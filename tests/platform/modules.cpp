@@ -21,7 +21,7 @@ namespace {
 void FirstEntry() {}
 void SecondEntry() {}
 
-// A folder of this test's own, and its drive form.
+// Gives each test a folder of its own, whose path it also has as a drive path.
 class ModuleTest : public testing::Test {
  protected:
   ModuleTest() {
@@ -168,7 +168,7 @@ TEST_F(ModuleTest, DataResourcesAreFoundByName) {
   EXPECT_TRUE(LoadDataResource(library, u"#2001").empty());
 }
 
-// A version text as the kernel's own code asks for it.
+// Returns a text of a file's version block, asked for as the kernel does it.
 std::u16string VersionText(const std::u16string& path, const std::u16string& query) {
   std::vector<char> block(GetFileVersionInfoSizeW(path.c_str()));
   if (block.empty() || !GetFileVersionInfoW(path.c_str(), static_cast<uint32_t>(block.size()), block.data()))

@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 class Paths : public DriveTest {
  protected:
   void Make(const std::string& name) { Write(name, ""); }
-  // The host path below the folder, or the error number.
+  // Returns the host path below the folder, or the error number.
   std::string Find(std::u16string_view path, PathUse use = PathUse::kExisting) {
     const HostPath host = ToHostPath(path, use);
     return host ? host.path.substr(folder_.string().size()) : std::to_string(host.error);
@@ -199,7 +199,7 @@ TEST_F(Paths, TheTemporaryFolderIsPrivateToTheUser) {
   EXPECT_TRUE(IsBelowTemporaryFolder((temporary / "x").string()));
   EXPECT_FALSE(IsBelowTemporaryFolder(temporary.string() + "x"));
 
-  // A link that somebody has laid there is not trusted.
+  // A link in the place of the temporary folder is not trusted, since anybody could have made it.
   fs::remove(temporary);
   fs::create_directory_symlink(folder_, temporary);
   EXPECT_EQ(GetTempPathW(260, buffer), 0u);

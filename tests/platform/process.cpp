@@ -92,7 +92,7 @@ TEST_F(Process, TerminatingRunsNoExitHandlers) {
   try {
     TerminateProcess(-1);
   } catch (int32_t exit_code) {
-    EXPECT_EQ(exit_code, -1);  // the whole code, not the eight bits of the host
+    EXPECT_EQ(exit_code, -1);  // the whole code, of which the host would keep eight bits
   }
 }
 
@@ -122,7 +122,7 @@ TEST(MulDivs, RoundToTheNearestAndHalvesAwayFromZero) {
       {5, 7, 0, -1},
       {INT_MAX, INT_MAX, INT_MAX, INT_MAX},
       {INT_MIN, INT_MAX, INT_MIN, INT_MAX},
-      {INT_MAX, 2, 1, -1},  // no room
+      {INT_MAX, 2, 1, -1},  // the result doesn't fit
   };
   for (const auto& row : cases) {
     EXPECT_EQ(MulDiv(row.a, row.b, row.c), row.result) << row.a << " * " << row.b << " / " << row.c;

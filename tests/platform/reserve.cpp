@@ -9,7 +9,8 @@
 
 namespace {
 
-// What a user has begun can be ended, and what was lent comes back.
+// The reserve lets a user end what he has begun when memory is used up. It is filled again as soon as there
+// is memory.
 TEST(MemoryReserve, ServesSmallAllocationsWhenTheHeapIsUsedUp) {
   SKIP_UNDER_SANITIZERS();
   ASSERT_TRUE(platform::KeepMemoryReserve());

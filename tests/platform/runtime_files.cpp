@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 
 class RuntimeFiles : public DriveTest {
  protected:
-  // The answer, or the negative errno.
+  // Returns the result, or the negative errno after a failure.
   template <class Result>
   static int64_t Try(Result result) {
     return result < 0 ? -errno : static_cast<int64_t>(result);
@@ -214,7 +214,7 @@ TEST_F(RuntimeFiles, ALongLineComesInPieces) {
         "ab\xF0\x9F\x98\x80"
         "c");
   EXPECT_EQ(ReadAll(*TextStream::Open(u"f", "r"), 4), "ab|\U0001F600c|") << "a character is not torn apart";
-  // Block ends within characters and line ends.
+  // In this long text the reader's blocks end within characters and within line ends.
   std::string text = "\xEF\xBB\xBF", lines;
   for (int i = 0; i < 20000; ++i) {
     text += "\u20AC\r\n";

@@ -141,7 +141,7 @@ TEST(Numbers, DoublesAreReadInPlainDecimalFormOnly) {
       {u"1e999", kInfinity, 5},
       {u"-1e999", -kInfinity, 6},
       {u"1e-999", 0, 6},
-      {u"9007199254740993", 9007199254740992, 16},  // halfway: to even
+      {u"9007199254740993", 9007199254740992, 16},  // halfway between two doubles, so rounded to the even one
       {u"9007199254740993.00000000000000000000000001", 9007199254740994, 43},
       {u"2.2250738585072011e-308", 2.2250738585072011e-308, 23},
   };

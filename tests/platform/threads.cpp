@@ -35,7 +35,7 @@ TEST(Threads, EveryLiveThreadHasItsOwnNumber) {
 }
 
 TEST(CriticalSections, AreRecursiveForTheirHolderOnly) {
-  static constinit CriticalSection section;  // as in the first constructor of the process
+  static constinit CriticalSection section;  // usable before any constructor has run
   auto other_thread_enters = [&] {
     bool entered = false;
     std::thread([&] {
@@ -58,7 +58,7 @@ TEST(Events, ASetEventReleasesOneWaiterAndIsThenReset) {
   EXPECT_FALSE(WaitForSingleObject(event));  // not set at first
   EXPECT_TRUE(SetEvent(event));
   EXPECT_TRUE(SetEvent(event));
-  EXPECT_TRUE(WaitForSingleObject(event));  // stayed set without a waiter
+  EXPECT_TRUE(WaitForSingleObject(event));  // the event has stayed set although nobody was waiting
   EXPECT_FALSE(WaitForSingleObject(event));
   EXPECT_TRUE(SetEvent(event) && ResetEvent(event));
   EXPECT_FALSE(WaitForSingleObject(event));
@@ -93,7 +93,8 @@ TEST(Events, AWaiterIsReleasedWhateverFollowsTheSet) {
       number = GetCurrentThreadId();
       EXPECT_TRUE(WaitForSingleObject(event));
     });
-    // Several times in a row: a thread may also sleep for a moment on its way to the wait.
+    // The thread must be seen asleep several times in a row, since it may also sleep for a moment on its way
+    // to the wait.
     for (int seen = 0; seen < 10; seen = IsAsleep(number) ? seen + 1 : 0)
       std::this_thread::sleep_for(std::chrono::milliseconds(2));
   }

@@ -8,7 +8,7 @@
 namespace platform {
 namespace {
 
-// Sets of pixels of a small square, held in both forms.
+// A set of pixels of a small square, with which regions are compared.
 constexpr int32_t kSide = 12;
 struct Pixels {
   std::array<bool, kSide * kSide> set{};

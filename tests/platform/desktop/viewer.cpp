@@ -55,7 +55,8 @@ class Viewer : public testing::Test {
       GTEST_SKIP() << "needs Xvfb, xdotool and xclip";
   }
 
-  // The display ends with this process. Its screen is so small that the desktop must shrink.
+  // Starts a virtual display, which ends with this process. Its screen is so small that the desktop must
+  // shrink.
   static void StartDisplay() {
     int ends[2];
     Require(pipe(ends) == 0, "a pipe");
@@ -201,7 +202,8 @@ TEST_F(Viewer, TheSessionEndsOnlyWhenNoWindowRefuses) {
     EXPECT_EXIT(session(signal), testing::KilledBySignal(signal), "question 2");
 }
 
-// Where the desktop ends first, nobody can agree to anything any more.
+// When the display ends before the program, the open box closes, the window is asked whether it agrees, and
+// the process ends even if it doesn't.
 TEST_F(Viewer, TheSessionEndsWithTheDisplayBehindTheBoxThatIsOpen) {
   const auto session = [](bool is_painting) {
     OpenDisplay();

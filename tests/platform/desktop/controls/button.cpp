@@ -33,7 +33,7 @@ class Buttons : public testing::Test {
   }
 
   int32_t count_ = 0;
-  std::vector<int64_t> clicks_;  // the check that each found
+  std::vector<int64_t> clicks_;  // the state of the check mark at each click
   Receiver first_;               // gets the parent's messages
   const Handle parent_ = CreateTestWindow(
       {.place = {0, 0, 300, 400}}, [this](Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
@@ -107,7 +107,7 @@ TEST_F(Buttons, AFieldThatRefusesToBeLeftStopsThePress) {
     SetFocus(field);
     first_ = [&](Handle, uint32_t message, uint64_t wparam, int64_t) {
       if (message != WM_COMMAND || HighWord(wparam) != EN_KILLFOCUS) return 0;
-      takes_focus_back ? void(SetFocus(field)) : void(Pump());  // as a message box would
+      takes_focus_back ? void(SetFocus(field)) : void(Pump());  // Pump takes messages, as a message box would
       return 0;
     };
     Click(button, {5, 5});

@@ -8,7 +8,7 @@ using namespace platform::driver;
 
 class ComboBoxes : public ControlParent {
  protected:
-  // Dropped, three rows are in view.
+  // Makes a combo box whose list shows three rows when it is dropped.
   Handle Make(uint32_t style) {
     combo = Add(u"COMBOBOX", style | WS_VSCROLL, {10, 10, 160, 110});
     for (const char16_t* text : {u"B\tbee", u"A\tant", u"D\tdog", u"C\tcat"})

@@ -15,7 +15,7 @@ using namespace platform;
 
 int live_controls = 0;
 
-// Counts the presses of a key and tells its parent about each one.
+// A control that counts the presses of a key and tells its parent about each one.
 class Counter : public Control {
  public:
   explicit Counter(Handle window) : Control(window) { ++live_controls; }

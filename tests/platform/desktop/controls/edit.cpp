@@ -36,7 +36,7 @@ class Edits : public testing::Test {
   }
 
  protected:
-  // With room for ten characters in a row.
+  // Makes an edit with room for ten characters in a row.
   Handle Create(uint32_t style, const char16_t* text = u"", int32_t height = 16,
                 const char16_t* name = u"EDIT") {
     DestroyWindow(edit_);
@@ -50,7 +50,7 @@ class Edits : public testing::Test {
   int64_t Send(uint32_t message, int64_t wparam = 0, int64_t lparam = 0) {
     return SendMessageW(edit_, message, static_cast<uint64_t>(wparam), lparam);
   }
-  // The text with "|" for the caret, or with the selection in brackets.
+  // Returns the text with "|" for the caret, or with the selection in brackets.
   std::string State() {
     driver::Pump();
     char16_t buffer[200];
@@ -73,7 +73,7 @@ class Edits : public testing::Test {
     Send(EM_GETRECT, 0, reinterpret_cast<int64_t>(&area));
     return area;
   }
-  // Each run of text as "x,y text", a selected one in brackets.
+  // Returns each drawn run of text as "x,y text", a selected one in brackets.
   Lines Drawn() {
     RecordDrawing(true);
     RedrawWindow(edit_, nullptr, nullptr, RDW_INVALIDATE | RDW_UPDATENOW);

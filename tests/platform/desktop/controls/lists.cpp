@@ -11,7 +11,7 @@ using namespace platform::driver;
 
 class ListBoxes : public ControlParent {
  protected:
-  // Five rows are in view.
+  // Makes a list box that shows five rows.
   Handle Make(uint32_t style, const Texts& texts) {
     list = Add(u"LISTBOX", style, {10, 10, 260, 110});
     for (const std::u16string& text : texts) Send(list, LB_ADDSTRING, 0, text.c_str());

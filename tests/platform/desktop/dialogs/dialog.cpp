@@ -44,7 +44,8 @@ class Dialogs : public testing::Test {
     EndWindowTest();
   }
 
-  // The dialog notes its commands and ends with OK and Cancel, unless the test's procedure handles them.
+  // Shows a dialog to the steps. It notes its commands and ends with OK and Cancel, unless the test's
+  // procedure handles them.
   int64_t Show(std::vector<Step> steps, Receiver procedure = {}, uint32_t number = kOptions + 64) {
     commands_.clear();
     procedure_ = std::move(procedure);
@@ -161,7 +162,7 @@ TEST_F(Dialogs, KeysBecomeCommands) {
       {{enter}, {IDOK}},
       {{step::Key(VK_ESCAPE)}, {IDCANCEL}},
       {{step::Key(VK_F4, {VK_MENU})}, {IDCANCEL}},
-      {{tab, tab, tab, enter}, {IDCANCEL}},  // the push button with the focus
+      {{tab, tab, tab, enter}, {IDCANCEL}},  // Enter presses the button with the focus
       {{step::Key(VK_SPACE), enter}, {kTick, IDOK}},
       {{tab, step::Key(VK_UP), step::Key(VK_RIGHT), step::Key(VK_DOWN), enter},
        {kLarge, kSmall, kMedium, IDOK}},

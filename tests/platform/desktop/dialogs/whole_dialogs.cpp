@@ -63,7 +63,8 @@ constexpr DialogItem kOrderItems[] = {
     PushButton(IDCANCEL, u"Cancel", {172, 107, 45, 14}),
 };
 
-// Answers what the dialog held at OK, behind the notices of double clicks and column titles.
+// Fills a dialog by the steps. Returns the notices of double clicks and column titles, and then what the
+// dialog held at OK.
 std::string FillOrder(std::vector<Step> steps) {
   std::string filled;
   const auto fill = [](Handle dialog) {

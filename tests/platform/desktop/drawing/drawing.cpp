@@ -275,11 +275,11 @@ TEST_F(DesktopDrawing, LogicalUnitsAreScaledAndMoved) {
   EXPECT_TRUE(SetViewportExtEx(dc, 288, 192, &former));
   EXPECT_EQ(former, (Point{300, 192}));
   SetViewportOrgEx(dc, 1, 0, nullptr);
-  FillRect(dc, {0, 0, 1, 1}, GetStockObject(BLACK_BRUSH));  // extents do not count yet
+  FillRect(dc, {0, 0, 1, 1}, GetStockObject(BLACK_BRUSH));  // extents count only in the next mapping mode
   SetMapMode(dc, MM_ANISOTROPIC);
   FillRect(dc, {1, 1, 2, 2}, GetStockObject(BLACK_BRUSH));
 
-  const Handle clip = CreateRectRgn(8, 4, 9, 6);  // device units
+  const Handle clip = CreateRectRgn(8, 4, 9, 6);  // in device units
   EXPECT_TRUE(SelectClipRgn(dc, clip));
   DeleteObject(clip);
   FillRect(dc, {0, 0, 9, 9}, GetStockObject(BLACK_BRUSH));
@@ -342,7 +342,7 @@ TEST_F(DesktopDrawing, ALargerScreenShowsTheSameWithoutGaps) {
     EXPECT_NEAR(picture.width, 61 * percent / 100, 1);
     EXPECT_EQ(std::ranges::count(picture.pixels, 0xFF000000), std::ssize(picture.pixels)) << percent;
 
-    // A frame is as thick on each side.
+    // A frame is equally thick on all sides.
     FrameRect(canvas.context, {0, 0, 61, 43}, GetStockObject(WHITE_BRUSH));
     picture = GetBitmapPicture(canvas.bitmap);
     const auto thickness = [&](int32_t x, int32_t y, int32_t dx, int32_t dy) {
@@ -513,7 +513,7 @@ TEST_F(DesktopDrawing, TextIsLaidOutInItsRectangle) {
     EXPECT_EQ(DrawTextW(canvas.context, row.text, -1, area, row.flags), row.height) << name;
     EXPECT_EQ(Texts(canvas.bitmap), row.lines) << name;
     EXPECT_EQ(area, (Rect{10, 10, 110, 110})) << name;
-    if (row.flags & DT_TABSTOP) continue;  // the bit belongs to the distance then
+    if (row.flags & DT_TABSTOP) continue;  // the bit is then part of the tab distance
     RecordDrawing(true);
     EXPECT_EQ(DrawTextW(canvas.context, row.text, -1, area, row.flags | DT_CALCRECT), row.height) << name;
     EXPECT_EQ(area, (Rect{10, 10, 10 + row.width, 10 + row.height})) << name;

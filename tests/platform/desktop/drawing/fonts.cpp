@@ -10,7 +10,8 @@
 namespace platform {
 namespace {
 
-// Rules that hold for both sources of fonts: the installed ones (whatever they are) and fixed metrics.
+// The tests of this fixture run with both sources of fonts: the installed ones, whatever they are, and fixed
+// metrics.
 class DesktopFonts : public testing::TestWithParam<bool> {
  protected:
   DesktopFonts() {
@@ -21,7 +22,7 @@ class DesktopFonts : public testing::TestWithParam<bool> {
     ReleaseDC(nullptr, screen_);
     EXPECT_EQ(ResetAll(), std::vector<std::string>());
   }
-  // Selects the font for the length of the call.
+  // Returns the font's metrics, and the width of a text in it.
   TextMetrics Measure(const LogFont& description, std::u16string_view text = {}, int32_t* width = nullptr) {
     const Handle font = CreateFontIndirectW(description), former = SelectObject(screen_, font);
     TextMetrics metrics{};
@@ -80,7 +81,7 @@ TEST_P(DesktopFonts, FixedPitchFontsGiveEveryCharacterTheAverageWidth) {
   EXPECT_EQ(Measure({.width = 11, .face = u"Times New Roman"}).average_width, 11);
 }
 
-// Also where the font that is installed has no such cut.
+// Bold and italic text must look different even if the installed font has no such style.
 TEST_P(DesktopFonts, BoldAndItalicCanBeTold) {
   const auto draw = [&](int32_t weight, bool italic) {
     const Handle context = CreateCompatibleDC(screen_), bitmap = CreateCompatibleBitmap(screen_, 80, 40);
@@ -100,7 +101,7 @@ TEST_P(DesktopFonts, BoldAndItalicCanBeTold) {
   EXPECT_NE(draw(FW_BOLD, false), draw(FW_BOLD, true));
 }
 
-// Lists and reports count the units of a text to find its columns.
+// Lists and reports find the columns of a text by counting its UTF-16 units.
 TEST_P(DesktopFonts, AFixedPitchGivesEachUnitOfATextACell) {
   const LogFont fixed{.height = 17, .pitch_and_family = FIXED_PITCH, .face = u"Courier New"};
   const int32_t cell = Measure(fixed).average_width;
@@ -199,7 +200,7 @@ TEST_P(DesktopFonts, WildDescriptionsGiveFontsOfSomeSize) {
   DeleteObject(bitmap);
 }
 
-// Callers divide by them.
+// Callers divide by these widths.
 TEST_P(DesktopFonts, WidthsStayAboveZeroInLogicalUnits) {
   SetMapMode(screen_, MM_ANISOTROPIC);
   SetViewportExtEx(screen_, 12, 12, nullptr);

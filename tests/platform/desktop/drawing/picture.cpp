@@ -37,7 +37,7 @@ Bytes Write(const Dib& dib) {
 
 constexpr uint32_t kBlack = 0xFF000000, kWhite = 0xFFFFFFFF, kRed = 0xFFFF0000, kBlue = 0xFF0000FF;
 
-// The same picture, white and red above black and blue, in every form.
+// All forms hold the same picture: white and red above black and blue.
 const std::vector<uint32_t> kPixels = {kWhite, kRed, kBlack, kBlue};
 const std::vector<uint32_t> kPalette = {0x000000, 0xFFFFFF, 0xFF0000, 0x0000FF};
 const Dib kForms[] = {
@@ -72,7 +72,8 @@ TEST(DesktopPictures, EveryFormOfADeviceIndependentBitmapIsRead) {
       EXPECT_TRUE(has_runs || picture.pixels.empty()) << name << ", cut to " << size;
     }
   }
-  // Runs: a row copied as it stands, a step over two pixels of the upper row.
+  // A picture compressed in runs, with a row that is copied as it stands and a step over two pixels of the
+  // upper row.
   const Dib runs{4, 2, 8, 1, kPalette, {0, 3, 1, 2, 3, 0, 1, 1, 0, 2, 0, 0, 0, 0, 0, 2, 2, 0, 9, 3, 0, 1}};
   EXPECT_EQ(ReadPicture(Write(runs)).pixels,
             (std::vector<uint32_t>{kBlack, kBlack, kBlue, kBlue, kWhite, kRed, kBlue, kWhite}));
@@ -129,7 +130,7 @@ TEST(DesktopPictures, PicturesAreWrittenAndReadBack) {
 }
 
 TEST(DesktopPictures, APngOfSixteenBitsKeepsItsBrightness) {
-  // One pixel of the grey 0x8080; nothing is said about gamma.
+  // One pixel of the grey 0x8080; the file says nothing about gamma.
   const Bytes png = {0x89, 0x50, 0x4E, 0x47, 0x0D, 0x0A, 0x1A, 0x0A, 0x00, 0x00, 0x00, 0x0D, 0x49, 0x48,
                      0x44, 0x52, 0x00, 0x00, 0x00, 0x01, 0x00, 0x00, 0x00, 0x01, 0x10, 0x00, 0x00, 0x00,
                      0x00, 0x6A, 0xEE, 0x47, 0x16, 0x00, 0x00, 0x00, 0x0B, 0x49, 0x44, 0x41, 0x54, 0x78,

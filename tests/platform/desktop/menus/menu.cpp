@@ -30,7 +30,7 @@ class Menus : public ControlParent {
     NoteMessages(true);
   }
 
-  // Lets the input happen; answers the commands that were posted.
+  // Dispatches all waiting messages and returns the commands that were posted.
   Numbers Commands(uint32_t message = WM_COMMAND) {
     Pump();
     Numbers commands;
@@ -45,7 +45,7 @@ class Menus : public ControlParent {
     return screen.pixels[place.y * screen.width + place.x];
   }
 
-  // On the screen
+  // These places are in screen coordinates.
   static constexpr Point kFileTitle{20, 30}, kViewTitle{70, 30}, kHelpTitle{120, 30}, kOpen{40, 50},
       kSave{40, 75}, kSeparator{40, 89}, kRecentEntry{40, 105}, kTwo{200, 125};
 
@@ -186,7 +186,7 @@ TEST_F(Menus, TheOwnerIsAskedAboutAKeyWithoutMnemonic) {
     return MakeLong(LowWord(wparam) - '0', MNC_EXECUTE);
   };
   PostMessageW(parent, WM_SYSCHAR, 'F', 0x20000001);
-  TypeText(u"9120");  // beyond the end, grey, a separator, "Open"
+  TypeText(u"9120");  // no entry, a grey one, a separator, "Open"
   EXPECT_EQ(Commands(), Numbers{11});
 }
 

@@ -19,7 +19,8 @@
 namespace platform {
 namespace {
 
-// The codes with which the abort procedure was asked, and what it answers from which question on.
+// Notes the codes with which the abort procedure was called. The procedure cancels the document after
+// `cancel_at` calls, and calls `act` each time.
 struct Asked {
   std::vector<int32_t> codes;
   size_t cancel_at = ~size_t{0};
@@ -196,7 +197,7 @@ TEST_F(DesktopPrinting, ADocumentThatIsGivenUpLeavesNoFile) {
     const char* name;
     size_t cancel_at;
     void (*act)(Handle);
-    std::vector<int32_t> answers;  // of two pages, the end, and AbortDoc
+    std::vector<int32_t> answers;  // the results of two pages, of the end, and of AbortDoc
   } rows[] = {
       {"cancelled at the first page", 0, nullptr, {1, -1, -1, -1}},
       {"cancelled at the second page", 1, nullptr, {1, 1, -1, -1}},
@@ -221,7 +222,7 @@ TEST_F(DesktopPrinting, EachStepCanFail) {
   const struct {
     Operation operation;
     uint32_t error;
-    std::vector<bool> done;  // start, page start, page end, end
+    std::vector<bool> done;  // whether StartDoc, StartPage, EndPage and EndDoc succeed
     std::vector<int32_t> codes;
   } rows[] = {
       {Operation::kStartDocument, 1, {false, false, false, false}, {}},

@@ -55,7 +55,7 @@ TEST_F(Clipboard, MakesTextFormatsFromEachOther) {
     Bytes given, narrow, wide;
   } cases[] = {
       {CF_UNICODETEXT, {'a', 0, 0xAC, 0x20, 0x16, 4, 0, 0, 'x', 0}, {'a', 0x80, '?', 0}, {}},
-      {CF_UNICODETEXT, {'a', 0, 'b'}, {'a', 0}, {}},  // no terminator, and half a character
+      {CF_UNICODETEXT, {'a', 0, 'b'}, {'a', 0}, {}},  // without a terminator, and with half a character
       {CF_TEXT, {0x80, 0, 'x'}, {}, {0xAC, 0x20, 0, 0}},
       {CF_OEMTEXT, {'a', 'b'}, {'a', 'b', 0}, {'a', 0, 'b', 0, 0, 0}},
   };
@@ -115,12 +115,12 @@ TEST_F(Clipboard, ExchangesTextsWithTheHost) {
   EXPECT_FALSE(TakeTextForHost());
 
   driver::SetClipboard(CF_DIB, Bytes{1});
-  OfferHostText("é\nb");  // its own text coming back
+  OfferHostText("é\nb");  // the desktop's own text, which comes back from the host
   EXPECT_TRUE(IsClipboardFormatAvailable(CF_DIB));
 
   ASSERT_TRUE(OpenClipboard(nullptr));
   OfferHostText("x\ny\r\n");
-  EXPECT_TRUE(IsClipboardFormatAvailable(CF_DIB));  // somebody is reading it
+  EXPECT_TRUE(IsClipboardFormatAvailable(CF_DIB));  // the format stays while somebody reads it
   CloseClipboard();
   EXPECT_EQ(GetClipboardText(nullptr), u"x\r\ny\r\n");
   EXPECT_FALSE(IsClipboardFormatAvailable(CF_DIB));

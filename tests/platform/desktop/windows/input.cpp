@@ -19,7 +19,7 @@ class Input : public testing::Test {
   ~Input() override { EndWindowTest(); }
 };
 
-// The messages noted since the last call, those of `left_out` excepted.
+// Returns the messages noted since the last call, except those of `left_out`.
 std::string Noted(std::initializer_list<uint32_t> left_out = {WM_ERASEBKGND, WM_NCPAINT, WM_PAINT}) {
   std::string noted;
   for (const auto& message : driver::NotedMessages()) {
@@ -37,7 +37,8 @@ TEST_F(Input, KeysGiveCharactersBetweenPressAndRelease) {
   const struct {
     uint32_t key;
     std::initializer_list<uint32_t> with;
-    std::vector<std::pair<uint32_t, uint64_t>> messages;  // between those of the keys in `with`
+    // Those that come between the messages of the keys in `with`.
+    std::vector<std::pair<uint32_t, uint64_t>> messages;
   } kCases[] = {
       {'A', {}, {{256, 65}, {258, 'a'}, {257, 65}}},
       {'A', {VK_SHIFT}, {{256, 65}, {258, 'A'}, {257, 65}}},
@@ -151,7 +152,7 @@ TEST_F(Input, MovingTheFocusAgainInsideItsMessagesWins) {
   EXPECT_EQ(SetFocus(second), first);
   EXPECT_EQ(GetFocus(), third);
   for (const auto& message : driver::NotedMessages(second)) EXPECT_NE(message.message, WM_SETFOCUS);
-  EXPECT_EQ(SetFocus(third), third);  // already there: no messages
+  EXPECT_EQ(SetFocus(third), third);  // it has the focus already, so nobody gets a message
 }
 
 TEST_F(Input, TheFocusLeavesWindowsThatCannotHoldIt) {
@@ -161,7 +162,7 @@ TEST_F(Input, TheFocusLeavesWindowsThatCannotHoldIt) {
   SetFocus(edit);
   ShowWindow(edit, SW_HIDE);
   EXPECT_EQ(GetFocus(), pane);
-  EXPECT_EQ(SetFocus(edit), pane);  // hidden windows may have it
+  EXPECT_EQ(SetFocus(edit), pane);  // hidden windows may have the focus
   EnableWindow(pane, false);
   EXPECT_EQ(GetFocus(), main);
   EXPECT_EQ(SetFocus(edit), nullptr);
@@ -303,7 +304,8 @@ TEST_F(Input, AsksForContextMenusByMouseAndKey) {
                                          if (message == WM_CONTEXTMENU) asked.push_back(lparam);
                                          return DefWindowProcW(w, message, wparam, lparam);
                                        });
-  const Handle child = CreateTestWindow({.style = kChild, .parent = main});  // leaves it to its parent
+  // Leaves the cursor to its parent.
+  const Handle child = CreateTestWindow({.style = kChild, .parent = main});
   driver::Click(child, {5, 6}, VK_RBUTTON);
   driver::PressKey(VK_APPS);
   driver::Pump();
@@ -384,7 +386,8 @@ TEST_F(Input, DraggingTheFrameMovesAndSizes) {
   };
   EXPECT_EQ(drag({150, 110}, {170, 100}), (Rect{120, 90, 320, 190}));
   EXPECT_EQ(drag({319, 189}, {329, 199}), (Rect{120, 90, 330, 200}));
-  EXPECT_EQ(drag({121, 140}, {900, 140}), (Rect{180, 90, 330, 200}));  // the program's least width
+  // The window keeps the least width that the program sets.
+  EXPECT_EQ(drag({121, 140}, {900, 140}), (Rect{180, 90, 330, 200}));
   EXPECT_EQ(drag({230, 100}, {0, 0}, true), (Rect{180, 90, 330, 200}));
   driver::DoubleClick(nullptr, {230, 100});
   driver::Pump();
@@ -489,7 +492,7 @@ TEST_F(Input, MovingAndSizingAreSystemCommands) {
   driver::ReleaseButton();
   EXPECT_EQ(place(), (Rect{100, 100, 300, 200}));
 
-  // As from the system menu: the window follows the mouse up to the next click.
+  // When moved or sized from the system menu, the window follows the mouse up to the next click.
   is_fixed = false;
   PostMessageW(window, WM_SYSCOMMAND, SC_MOVE, 0);
   driver::Click(nullptr, {170, 170});

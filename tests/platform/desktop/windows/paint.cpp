@@ -18,7 +18,7 @@ class Painting : public testing::Test {
   ~Painting() override { EndWindowTest(); }
 
  protected:
-  // Notes "name: area" at each paint.
+  // Returns a receiver that notes "name:area" at each paint.
   Receiver Note(const char* name) {
     return [this, name](Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
       if (message == WM_ERASEBKGND) return int64_t{1};
@@ -90,7 +90,7 @@ TEST_F(Painting, WhatIsUncoveredIsPaintedAgain) {
   EXPECT_EQ(Painted(), "main:20,20,60,60 above:0,0,40,40 below:20,20,40,40 ");
   DestroyWindow(below);
   EXPECT_EQ(Painted(), "main:0,0,40,40 ");
-  MoveWindow(main, 5, 5, 100, 100, true);  // keeps its picture
+  MoveWindow(main, 5, 5, 100, 100, true);  // the window keeps its picture, so nothing is painted
   EXPECT_EQ(Painted(), "");
 }
 
@@ -160,7 +160,7 @@ TEST_F(Painting, ScrollingMovesPixelsAndUncoversStrips) {
   } kCases[] = {{{49, 29}, 1}, {{49, 30}, 2}, {{49, 69}, 2}, {{50, 30}, 1}, {{0, 9}, 1}, {{0, 90}, 2}};
   for (const auto& test : kCases) EXPECT_EQ(driver::PixelOf(main, test.place), test.color) << test.place.y;
 
-  // What waits to be painted moves along, and what was under the child is not known.
+  // What waits to be painted moves along, and what was under the child must be painted anew.
   const Rect dirty{0, 40, 10, 50}, all{0, 0, 100, 100};
   InvalidateRect(main, &dirty, false);
   ScrollWindow(main, 0, 10, &all, nullptr);

@@ -25,7 +25,7 @@ class Queues : public testing::Test {
   static void StopClock() { SetClock({}, 1000); }
 };
 
-// Answers what was taken as "message:wparam".
+// Takes all messages from the queue and returns them as "message:wparam".
 std::string TakeAll(uint32_t first = 0, uint32_t last = 0, Handle window = nullptr) {
   std::string taken;
   Message message;
@@ -69,7 +69,7 @@ TEST_F(Queues, ShowWhatWaitsWithoutTakingIt) {
   driver::HoldKey('A');
   ASSERT_TRUE(PeekMessageW(message, nullptr, 0, 0, PM_NOREMOVE));
   EXPECT_EQ(message.message, WM_KEYDOWN);
-  EXPECT_EQ(GetKeyState('A'), 0);  // not taken yet
+  EXPECT_EQ(GetKeyState('A'), 0);  // the key's message is not taken yet
 }
 
 TEST_F(Queues, EmptyTheKeyboardOfOneWindowOnly) {
@@ -178,8 +178,8 @@ TEST_F(Queues, RepeatTimersUntilTheyAreKilled) {
   driver::AdvanceClock(250);
   EXPECT_EQ(seen, "2@1070 1@1100 2@1140 1@1200 2@1210 ");
   seen.clear();
-  SetTimer(window, 1, 1000);  // replaces it
-  MoveClock(500);             // seven periods of the other pass: one message
+  SetTimer(window, 1, 1000);  // replaces the timer with the same number
+  MoveClock(500);             // seven periods of the other timer pass, which make one message
   driver::Pump();
   EXPECT_EQ(seen, "2@1750 ");
   MoveClock(1000);
@@ -231,7 +231,8 @@ TEST_F(Queues, RestFromFastPeeksAndWakeForMessages) {
   const Handle window = CreateTestWindow();
   driver::Pump();
   Message message;
-  // A machine that is busy otherwise may peek too slowly to be held back: then it tries again.
+  // Peeking in a loop is slowed down. A machine that is busy otherwise may peek too slowly for that, so the
+  // test tries again.
   const auto rests = [&] {
     const auto start = Clock::now();
     const std::clock_t used = std::clock();
@@ -371,8 +372,8 @@ TEST_F(Queues, GetKeysAfterAPressAndTheReleasesOfTheirOwnKeys) {
   EXPECT_EQ(character.get(), u'a');
 }
 
-// For the thread sanitizer, above all: each thread works on the window of the next one, while a user clicks
-// and looks.
+// Each thread works on the window of the next one, while a user clicks and looks. This is above all a test
+// for the thread sanitizer.
 TEST_F(Queues, ServeThreadsThatWorkOnEachOthersWindows) {
   constexpr int kThreads = 4, kRounds = 100;
   std::atomic<Handle> windows[kThreads] = {};

@@ -91,8 +91,8 @@ TEST_F(Windows, AreDestroyedFromOutsideInAndFreedFromInsideOut) {
   EXPECT_FALSE(DestroyWindow(main));
 }
 
-// Whatever window is destroyed in whatever message, every window gets each of its last two messages once, and
-// nothing touches released memory (the sanitizers watch).
+// Whichever window is destroyed during whichever message, every window gets each of its last two messages
+// once, and nothing touches released memory (the sanitizers watch).
 TEST_F(Windows, MayBeDestroyedInsideEveryMessage) {
   enum Victim { kSelf, kParent, kMain, kSibling };
   const uint32_t kMessages[] = {WM_NCCREATE,   WM_CREATE,    WM_SIZE,      WM_MOVE,        WM_SHOWWINDOW,
