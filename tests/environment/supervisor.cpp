@@ -29,7 +29,7 @@ class Supervised : public testing::Test, protected siblings::Supervisor {
     if (request != kRequestEnvironment || block_size_ == 0) return 0;
     return siblings::CommPreparePacket({reinterpret_cast<uint8_t*>(&block_), block_size_});
   }
-  // Answers with the same bytes.
+  // Returns a packet with the same bytes.
   uint64_t OnPacket(uint32_t request, std::span<const uint8_t> data) override {
     return request == kRequestLoginUser ? siblings::CommPreparePacket(data) : 0;
   }

@@ -27,7 +27,7 @@ Packet Numbers(const _DatePacketS& packet) {
   return {packet.year, packet.month, packet.day, packet.hour, packet.minute, packet.second};
 }
 
-// What a function writes into a buffer of `size`; "overrun" when it writes behind it.
+// Returns what a function writes into a buffer of `size`, or "overrun" when it writes past the end.
 template <class Write>
 Text Written(Write write, uint32_t size = 40) {
   Text buffer(size + 1, u'#');
@@ -57,7 +57,7 @@ Text NumberText(double value) {
   return Written([&](char16_t* buffer, uint32_t room) { DatCnvDoubleToStrF(value, buffer, room); });
 }
 
-// Counts through the calendar by its own rule.
+// Counts the days one by one, without the tested functions.
 struct Calendar {
   uint32_t year = 1701, month = 1, day = 1;
 
@@ -141,7 +141,7 @@ TEST_F(Dates, TextsAreReadInTheirOrder) {
   struct Case {
     const char16_t* text;
     uint32_t format;
-    uint32_t year = 0, month = 0, day = 0;  // left out: invalid
+    uint32_t year = 0, month = 0, day = 0;  // left out when the text is invalid
   };
   for (const Case& c : {Case{u"2019/12/25", 1, 2019, 12, 25},
                         {u"25.12.2019", 2, 2019, 12, 25},

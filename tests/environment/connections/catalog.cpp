@@ -37,7 +37,7 @@ TEST_F(CatalogFile, IsNotEmptiedWhenItIsInUseOrUnreadable) {
   _CatHeaderS second;
   EXPECT_EQ(EnvOpenCatI(kPath, &second, false), -1);
   EXPECT_EQ(EnvDeleteCatEntryF(u"", u"A"), 49u);
-  EXPECT_EQ(EnvCnvCatToUnicodeF(kPath), 8u);  // readers get in
+  EXPECT_EQ(EnvCnvCatToUnicodeF(kPath), 8u);  // readers may open it, and see that it is current
   PlanFailure({.operation = Operation::kRead});
   EXPECT_EQ(Open(), 30u);
   EXPECT_EQ(Read(kFile), Abc('U'));
@@ -169,7 +169,7 @@ TEST_F(CatalogFile, IsTheWholeOldOneOrTheWholeNewOneAtEveryMomentOfAChange) {
     EXPECT_EQ(Read(kFile), row.changed);
     EnvCloseCatalogV(reader);
 
-    // The descriptor goes on with the new file and still keeps other writers out.
+    // The open descriptor now belongs to the new file, and still keeps other writers out.
     EXPECT_EQ(EnvOpenCatI(kPath, &header, false), -1);
     EXPECT_EQ(EnvRemoveAllCatEntryF(file_, &header_), 0u);
     EXPECT_EQ(Read(kFile), Catalog('U', {}));

@@ -1,4 +1,4 @@
-// For tests of connection catalogs: secrets, and files of every kind made without the kernel's help.
+// A fixture for tests of connection catalogs. It makes files of every kind without the kernel's help.
 #pragma once
 
 #include <openssl/evp.h>
@@ -45,14 +45,14 @@ class CatalogTest : public FileFormatTest {
   }
   void Close() { EnvCloseCatalogV(std::exchange(file_, -1)); }
 
-  // With a password, the entry is guarded by it.
+  // Creates an entry, which the password guards if there is one.
   static ResultCode Create(const char16_t* name, const char16_t* password = nullptr,
                            uint32_t type = kDataConnection, bool in_memory = false, uint32_t dbms = kSqlite) {
     return EnvCreateConnectionUsingParamStrF(nullptr, in_memory, name, dbms,
                                              password ? kEntryPassword : kNoPassword, password, u"ANNE",
                                              u"C1", 2, u"VLT", type, u"DATABASE=D:\\shop.db", nullptr);
   }
-  // The value, or "error" and the result.
+  // Returns the value of an entry's member, or "error" and the result code.
   static std::string Member(const char16_t* name, const char16_t* member, const char16_t* password = nullptr,
                             bool in_memory = false) {
     char16_t value[300];
@@ -108,7 +108,8 @@ class CatalogTest : public FileFormatTest {
     return bytes;
   }
 
-  // Kind 'O' is the generation before.
+  // Returns a record as it stands in the file. The kind is the first letter of the file; 'O' stands for the
+  // older generation "CAT2".
   static std::string Record(char kind, const Stored& s) {
     // clang-format off
     if (kind == 'O')

@@ -118,7 +118,7 @@ TEST_P(NamedConnections, MakeEveryWrongPasswordWait) {
   EXPECT_EQ(SleptMilliseconds(), 300u);
 }
 
-// ---- Each source's own
+// ---- What only one of the two does
 
 using ConnectionSource = CatalogTest;
 
@@ -227,7 +227,8 @@ class AskingForAConnection : public CatalogTest {
     EXPECT_EQ(Unanswered().size(), 0u);
     CatalogTest::TearDown();
   }
-  // The name of the entry, or the result; the entry is then empty.
+  // Lets the user choose a connection. Returns the entry's name, or the result code, with which the entry
+  // must be empty.
   static std::string Ask(const char16_t* name, uint32_t mask = 0, const char16_t* password = nullptr,
                          bool silent = false) {
     _CatEntryS entry;
@@ -315,7 +316,7 @@ TEST_F(AskingForAConnection, WorksWithTheKeyboardAlone) {
   QueueSteps(steps);
   EXPECT_EQ(Ask(nullptr, 1), "ALPHA");
 
-  // Giving up the password leads back to the list.
+  // Escape at the question for the password leads back to the list.
   QueueSteps({step::Key(VK_END), step::Key(VK_RETURN), step::Key(VK_ESCAPE), step::Key(VK_ESCAPE)});
   EXPECT_EQ(Ask(nullptr), "89");
 }

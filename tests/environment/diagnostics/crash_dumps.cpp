@@ -63,7 +63,7 @@ class CrashDumps : public FileFormatTest {
   *reinterpret_cast<volatile int*>(uintptr_t{4096} + getpid() % 2 * 8) = 1;
 }
 
-// The fault goes its usual way: to a sanitizer's report, or to the end of the process.
+// Expects that the fault still ends in a sanitizer's report, or in the signal that ends the process.
 void ExpectCrash() {
 #if defined(ZQ_ADDRESS_SANITIZER) || defined(ZQ_THREAD_SANITIZER)
   EXPECT_DEATH(Crash(), "Sanitizer: SEGV");
@@ -333,7 +333,8 @@ TEST_F(StackTexts, TheFormIsFixedToTheCharacter) {
         add({u"count", true, 6}), add({u"local", false, 6}), add({u"name", true, 103});
       if (frame.instruction == 1) add({u"p", true, 101}), add({u"rows", true, 250}), add({u"odd", true, 4});
     }
-    bool TypeOf(uint32_t type, SymbolType& description) override {  // each hundred is a pointer
+    // Each hundred in the number stands for a pointer.
+    bool TypeOf(uint32_t type, SymbolType& description) override {
       description = {type == 50 ? u"Row" : u"", type > 100 ? type - 100 : 0, type};
       return true;
     }

@@ -63,9 +63,9 @@ TEST_F(BufferedFile, ReadsBackInAnotherInstanceWhateverThePieces) {
 TEST_F(BufferedFile, BlocksAreStoredOnlyWhenTheyMustBe) {
   const std::string noise = Noise(16384);
   EXPECT_TRUE(Compressed(noise) == "\x00\xC0"s + noise);
-  // The last block grows, and is imploded all the same.
+  // The last block is imploded even though that makes it longer.
   EXPECT_EQ(Compressed(noise + "e").substr(16386, 4), "\x05\x00\x01\x06"s);
-  // Exactly as long as its imploded form.
+  // A text that is exactly as long as its imploded form is stored as it is.
   EXPECT_EQ(Compressed("eeeeeee"), "\x07\x80"s + "eeeeeee");
   EXPECT_EQ(Compressed(kRun), "\x07\0"s + kImplodedRun);
   EXPECT_EQ(Compressed(""), "");

@@ -66,8 +66,8 @@ struct ValueCase {
   uint32_t type;
   std::string value;
   uint32_t length;
-  std::string by_callback, in_utf8;  // an empty second form is the first
-  std::string read;                  // with the maximum 12
+  std::string by_callback, in_utf8;  // `in_utf8` is empty when it equals the first
+  std::string read;                  // what is read with a maximum of 12
   uint32_t read_length;
 };
 

@@ -1,5 +1,5 @@
-// For tests of the kernel's file formats: a data instance, a drive D: of its own, and the boxes that were
-// shown.
+// A fixture for tests of the kernel's file formats, with a data instance, a drive D: of its own, and the
+// boxes that were shown.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -50,7 +50,7 @@ class FileFormatTest : public platform::DriveTest {
   ShownBoxes& Boxes() { return *boxes_; }
   std::vector<std::string> Shown() { return boxes_->TakeTexts(); }
 
-  // The disk is full for one write, after some that succeed.
+  // Lets the disk be full for one write, after `pass` writes that succeed.
   static void FailOneWrite(uint32_t pass = 0) {
     platform::PlanFailure({.operation = platform::Operation::kWrite, .pass = pass, .fail = 1, .error = 112});
   }
@@ -70,7 +70,7 @@ inline std::string Noise(size_t size, uint32_t seed = 1) {
   return bytes;
 }
 
-// Words, runs and stray bytes: repetitions of every length and distance.
+// Returns words, runs and stray bytes, which hold repetitions of every length and distance.
 inline std::string Prose(size_t size, uint32_t seed = 1) {
   const char* const words[] = {"order ", "customer ", "the ", "of ", "invoice line ", "\r\n", "Total: ", "e"};
   std::mt19937 random(seed);
@@ -84,7 +84,8 @@ inline std::string Prose(size_t size, uint32_t seed = 1) {
   return bytes.substr(0, size);
 }
 
-// A literal, a copy of 19 bytes from one byte back, the end: any sensible encoder makes this of it.
+// A run of one letter, and what any sensible encoder makes of it: a literal, a copy of 19 bytes from one byte
+// back, and the end.
 inline const std::string kRun(20, 'e'), kImplodedRun("\x01\x06\x76\xB4\x81\x80\x7F", 7);
 
 template <class Value>
@@ -95,7 +96,8 @@ inline std::string Utf16Bytes(std::u16string_view text) {
   return {reinterpret_cast<const char*>(text.data()), 2 * text.size()};
 }
 
-// Every byte changed in three ways, the rest cut off behind it, and a byte added before it.
+// Calls `use` with damaged copies: for each byte, three with another value in its place, one that ends before
+// it, and one with a byte added there.
 inline void ForEachDamage(const std::string& sound, const std::function<void(const std::string&)>& use) {
   for (size_t at = 0; at < sound.size(); ++at) {
     for (int mask : {0x01, 0x80, 0xFF}) {

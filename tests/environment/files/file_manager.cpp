@@ -28,7 +28,7 @@ class FileManager : public platform::DriveTest {
     EXPECT_EQ(MemFreeF(text), kSuccess);
     return copy;
   }
-  // From a file and from memory.
+  // Decodes the text from a file and from memory, which must give the same.
   Text Decode(const std::string& content, ResultCode expected = kSuccess) {
     Write("text", content);
     ResultCode status = kUnknownError;

@@ -1,4 +1,4 @@
-// Bytes in memory behind the two callbacks of a medium.
+// A file in memory, for functions that read and write by the two callbacks of a medium.
 #pragma once
 
 #include <string>
@@ -7,7 +7,7 @@
 
 struct MemoryFile {
   std::string bytes = {};
-  size_t position = 0;  // of reading
+  size_t position = 0;  // where the next read begins
   size_t room = std::string::npos;
 
   static ResultCode Read(void* user, void* buffer, uint32_t size) {

@@ -203,7 +203,8 @@ TEST_F(MicroRepository, AMomentOfFullDiskIsToldOnceAndLeavesNoValidFile) {
   for (uint32_t pass = 0; pass < 7; ++pass) {
     FailOneWrite(pass);
     EXPECT_EQ(Save(u"D:\\f", body), kDestinationFull);
-    // The last block and the trailer fail in the call whose answer the writer looks at.
+    // Writing the body has no result, so it shows the error. The last block and the trailer are written in a
+    // call that returns it.
     EXPECT_EQ(Shown().size(), pass < 5 ? 1u : 0u);
     EXPECT_EQ(Load(u"D:\\f"), "(refused)");
     EXPECT_EQ(Save(u"D:\\f", body), kSuccess);
@@ -317,7 +318,7 @@ TEST_F(MicroRepository, TwoProcessesNeverReadAHalfWrittenFile) {
   EXPECT_EQ(status, 0);
   EXPECT_EQ(wrong, 0);
   EXPECT_GE(whole, 20);
-  // The other one may have been writing the source of a copy.
+  // A copy may fail while the other process writes its source. Nothing else may have been shown.
   EXPECT_THAT(Shown(), testing::Each(HasSubstr("Unable to create the fast loading file")));
 }
 

@@ -102,7 +102,8 @@ TEST_F(Paths, FoldersAreMadeWithAllAboveThem) {
 
 TEST_F(Paths, WalksFindFilesAndFolders) {
   for (const char* name : {"README", "a.ocxx", "f.ll", "sub/x.DLL", "sub/y.txt", "z.exe"}) Write(name, "");
-  std::filesystem::create_directory_symlink(folder_, folder_ / "sub/circle");  // is not followed
+  // Links to folders are not followed.
+  std::filesystem::create_directory_symlink(folder_, folder_ / "sub/circle");
   struct Walk {
     std::vector<Text> paths;
     size_t most;

@@ -25,7 +25,7 @@ struct Columns : _ListHeaderS {
   ~Columns() { ListEmptyListF(this, MemFreeF); }
 };
 
-// Notes its calls, and answers what is planned for them.
+// The callbacks of a copy, which note their calls and return the planned results.
 struct Watcher {
   std::string calls;
   std::map<std::string, ResultCode> answers;
@@ -92,7 +92,7 @@ class TableCopy : public WithDatabase {
                             options.as_array, Watcher::Prepare, Watcher::Row, Watcher::Progress,
                             options.error, &watcher_, &rows_, options.interval);
   }
-  // The keys that have arrived, which are taken back.
+  // Returns the keys of the restored rows, and rolls these back.
   std::string TakeRestored() {
     const std::u16string keys = Ask(u"SELECT group_concat(ID, '') FROM U");
     DbConnRollbackF(connection_);
@@ -103,7 +103,7 @@ class TableCopy : public WithDatabase {
     EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM (SELECT * FROM EVERY EXCEPT SELECT * FROM TWIN)"), u"0");
     DbConnRollbackF(connection_);
   }
-  // Of the database's errors.
+  // Returns the places of the database errors that were shown.
   std::vector<int32_t> ShownPlaces() {
     std::vector<int32_t> places;
     for (const auto& shown : std::exchange(siblings::DbTest().shown, {}))
@@ -426,7 +426,7 @@ TEST_F(TableCopy, DamagedRowsEndWithAResultCode) {
     const bool serializes = mode != kSerializeDefault;
     MemoryFile sound;
     auto writer = sound.Serializer(mode);
-    const char16_t* all = mode == kSerializeAnsi  // which lacks one character of C
+    const char16_t* all = mode == kSerializeAnsi  // this encoding lacks one character of column C
                               ? u"SELECT I,B,N,R,substr(C,1,2),substr(M,1,4),D,T,S,X,substr(Y,1,2) FROM EVERY"
                               : u"SELECT I,B,N,R,C,substr(M,1,4),D,T,S,X,substr(Y,1,2) FROM EVERY";
     ASSERT_EQ(serializes ? FileSaveDataExF(nullptr, &writer, all, &columns, nullptr, nullptr, nullptr,

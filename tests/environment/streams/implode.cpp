@@ -121,7 +121,7 @@ uint32_t Explode(Pipe& pipe) {
 
 std::string AllLengthsAndBytes() {
   std::string data = Noise(4096, 9);
-  data += data.substr(0, 30);  // as far back as can be
+  data += data.substr(0, 30);  // the bytes that lie as far back as a copy can reach
   for (int byte = 0; byte < 256; ++byte) data += static_cast<char>(byte);
   for (int length = 1; length < 530; length += 1 + length / 8) {
     for (int i = 0; i <= length; ++i) data += static_cast<char>(length + i % (1 + length % 19));
@@ -139,7 +139,7 @@ class Zip : public FileFormatTest {
     ZipReleaseBuffersV();
     FileFormatTest::TearDown();
   }
-  // Through a destination of exactly the capacity.
+  // Converts into a destination of exactly that capacity.
   std::string Convert(decltype(ZipZipMemF) convert, const std::string& source, uint32_t capacity) {
     std::vector<char> exact(source.begin(), source.end()), destination(capacity, '#');
     uint32_t size = 999;
@@ -232,7 +232,7 @@ TEST_F(Zip, TheDecoderSaysWhatIsWrong) {
     Expand(stream, 100);
     EXPECT_EQ(result_, kAlreadyShown);
   }
-  // Both decoders make the same of any damage.
+  // Both decoders treat any damaged stream alike.
   ForEachDamage(Compress(Prose(1500), 1500), [&](const std::string& stream) {
     Pipe pipe{stream, 7};
     const uint32_t fault = Explode(pipe);
@@ -260,7 +260,8 @@ TEST_F(Zip, MemoryIsStoredWhenItMustBeAndNeverOverrun) {
   for (const std::string& half_noise :
        {Noise(8000) + std::string(8384, 'x'), Noise(4096) + Noise(4096) + Noise(4096)})
     EXPECT_LT(Compress(half_noise, half_noise.size()).size(), half_noise.size());
-  // At a glance these rows are noise; without room for them as they are, they must be imploded all the same.
+  // The encoder takes these rows for noise, which it would store as it is. Without room for that, it must
+  // implode them all the same.
   std::string rows;
   for (char row = 0; row < 8; ++row) {
     rows += {'\0', row, 'r', 'o', 'w'};
@@ -323,7 +324,7 @@ TEST_F(Zip, BlockStreamsMarkWhatIsCompressed) {
   EXPECT_EQ(header + ", "s + trailer, "head, tail");
   EXPECT_EQ(std::pair(written, read), std::pair(56390u, uint32_t(in.input.size())));
 
-  // Without its last block, and all that follows.
+  // This stream lacks its last block and all that follows.
   Pipe cut{in.input.substr(0, 4 + 2 + 16384)};
   EXPECT_EQ(ZipBlockUncompressF(1, 77, Pipe::ReadBlock, &cut, Pipe::WriteBlock, &out, header, 4, trailer, 4,
                                 nullptr, nullptr),

@@ -80,7 +80,7 @@ TEST_F(Serializers, TextsInEveryEncodingAndForm) {
   const struct {
     uint32_t mode;
     FileStringOptE form;
-    std::string bytes;  // behind one byte
+    std::string bytes;  // what follows the first byte
   } cases[] = {
       {0, kStringLength32, "\x04\0\0\0"s + Utf16Bytes(text)},
       {3, kStringLength16, "\x04\0"s + Utf16Bytes(text)},
@@ -197,7 +197,7 @@ TEST_F(Serializers, EachMediumKnowsItsDirections) {
   EXPECT_EQ(file.ReadF(text, 4), kSuccess);
   EXPECT_EQ(text, u"é\U0001F600"s);
   EXPECT_EQ(file.ReadF(&number), kNotFound);
-  EXPECT_EQ(number, 7);  // nothing of a number that is cut off
+  EXPECT_EQ(number, 7);  // a number that is cut off changes nothing
   platform::_close(descriptor);
 
   KXStreamMem stream(text, 8, true, false);

@@ -183,7 +183,8 @@ TEST_F(Streams, AFixedImageIsFinishedByTheDestructorOrKnownToBeShort) {
   EXPECT_EQ(Put(stream, "more"), kOutOfMemory);
   EXPECT_EQ(stream->GetMemP(), nullptr);
 
-  // No image is handed out to go with a size that left the last block out.
+  // When there is no memory for the last block, the size leaves it out. Then no image is returned, since it
+  // wouldn't fit that size.
   stream.reset(StreamCreateZipMemStreamP(nullptr, 10, true, true, &result_));
   Put(stream, Noise(5000));
   FailAllocations();

@@ -33,7 +33,7 @@ TEST_F(WindowServices, WaitsNest) {
   EXPECT_EQ(driver::CursorShape(), IDC_WAIT);
   EXPECT_TRUE(WutIsWaitCursorOnB());
   WutSelNormCursV();
-  WutSelNormCursV();  // one too many is not remembered
+  WutSelNormCursV();  // a call too many has no effect later
   EXPECT_EQ(driver::CursorShape(), IDC_ARROW);
 
   EXPECT_EQ(WutForceCursorI(5), 0);

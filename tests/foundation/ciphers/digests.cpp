@@ -24,7 +24,7 @@ std::string Hex(const uint8_t* bytes, size_t count) {
   return text;
 }
 
-// The digest of a text that is given in two pieces.
+// Returns the digest of a text that is given in two pieces.
 std::string Md5(const std::string& text, size_t cut) {
   auto bytes = reinterpret_cast<const uint8_t*>(text.data());
   _MD5CtxS context;
@@ -161,7 +161,7 @@ TEST_F(Scramblers, MalformedSecretsAreNone) {
     Scramble(plain_, 0, 1, kBadParameter);
   }
   Set(u"CatalogKey", kKey);
-  Scramble(plain_, 1, 1);  // mended: it works at once
+  Scramble(plain_, 1, 1);  // works as soon as the key is right again
 }
 
 }  // namespace

@@ -38,7 +38,7 @@ class Lists : public WithInstance, public testing::WithParamInterface<bool> {
                     order);
   }
 
-  // The items from head to tail, after a look at every link.
+  // Returns the items from head to tail, and checks every link.
   std::vector<Item*> Items() {
     std::vector<Item*> items;
     Item* previous = nullptr;

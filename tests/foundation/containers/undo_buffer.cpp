@@ -42,7 +42,7 @@ std::string Current(UndoBuffer* buffer) {
   EXPECT_EQ(UbReadCurTransDataF(buffer, 0, size, data.data()), kSuccess);
   return data;
 }
-// All records from the oldest on; the current index stays.
+// Returns all records, the oldest first. The current index stays as it is.
 std::vector<std::string> Records(UndoBuffer* buffer) {
   uint32_t current = UbGetCurTransNdxU(buffer);
   std::vector<std::string> records;
@@ -74,7 +74,7 @@ class UndoBuffers : public WithInstance {
   UndoBuffer* buffer_ = UbCreateBufH(64);
 };
 
-// What a buffer must do, told by a plain list of records.
+// Does with a plain list of records what an undo buffer must do.
 struct Model {
   uint32_t ring_size;
   std::vector<std::string> records;
@@ -205,7 +205,7 @@ TEST_F(UndoBuffers, RefuseBytesOutsideTheCurrentRecord) {
     EXPECT_EQ(UbReadCurTransDataF(buffer_, offset, length, bytes), result) << offset << "+" << length;
     EXPECT_EQ(UbWriteOverCurTransDataF(buffer_, offset, length, bytes), result) << offset << "+" << length;
   }
-  EXPECT_EQ(UbAppendToCurTransF(buffer_, 1, "c"), kBadParameter);  // a record follows
+  EXPECT_EQ(UbAppendToCurTransF(buffer_, 1, "c"), kBadParameter);  // refused, since another record follows
   UbSetCurTransNdxF(buffer_, 0);
   EXPECT_EQ(UbAppendToCurTransF(buffer_, 1, "c"), kNotFound);
   EXPECT_EQ(UbReadCurTransDataF(buffer_, 0, 1, bytes), kNotFound);

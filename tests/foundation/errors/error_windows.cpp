@@ -43,7 +43,7 @@ class ErrorWindows : public WithInstance {
   static driver::Step Resize(int32_t width) {
     return [width](const driver::ModalInfo& info) { MoveWindow(info.window, 0, 0, width, 350, true); };
   }
-  // What the panes draw in white, line by line.
+  // Returns a step that checks what the panes draw in white, line by line.
   static driver::Step ExpectMarked(const char* expected) {
     return [expected](const driver::ModalInfo& info) {
       RecordDrawing(true);

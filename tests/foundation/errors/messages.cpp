@@ -187,8 +187,8 @@ TEST_F(Messages, OfTheApplicationAreShownByName) {
                                    "The error message $NONE is not defined in the dictionary.", 48}));
 }
 
-// An application's text decides which arguments are read, whatever the call
-// has.
+// The text of a message comes from the application. It may name more arguments than the call has, and of
+// other types.
 TEST_F(Messages, OfTheApplicationReadNoArgumentsThatAreNotThere) {
   SetAtoms({{u"$GREEDY", u"[%s][%S][%A][%d][%s][%s][%s][%s][%s][%s]"}});
   ErrDispVAErrWithAtomV(u"$GREEDY", 0, uint64_t{1234567}, uint64_t{0xDEAD00000000}, uint64_t{3}, 4,
@@ -347,7 +347,7 @@ TEST_F(MessageBoxes, LetCallbacksRemoveThemselvesAndOthers) {
   EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("inner", "outer", "after"));
 }
 
-// Each thread is another user's.
+// Each thread serves another user, so none may wait until another one's box is closed.
 TEST_F(MessageBoxes, OfOthersAreAnsweredWhileOneUserThinks) {
   static std::atomic<int> thinking;
   thinking = 0;

@@ -66,7 +66,7 @@ TEST_F(InternalErrors, SpeakTheUserLanguage) {
 }
 
 TEST_F(InternalErrors, CutTheFormatOfTheDetailButNotItsArguments) {
-  // 128 characters are left to the whole template; its start takes 51.
+  // The whole template may have 128 characters, of which its start takes 51.
   std::string text(200, 'x');
   SafeDispVAIntErrV((u"%s " + std::u16string(100, u'y') + u"   ").c_str(), kPlace,
                     std::u16string(200, u'x').c_str());

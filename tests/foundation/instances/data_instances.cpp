@@ -27,7 +27,7 @@ struct Exited {
   int32_t code;
 };
 
-// The lines of the start-up channel while it exists.
+// Collects the lines of the trace channel for the start, as long as it exists.
 class StartUpLines {
  public:
   StartUpLines() {
@@ -88,7 +88,7 @@ platform::Function Entry(F* function) {
   return reinterpret_cast<platform::Function>(function);
 }
 
-// Where an instance without settings looks for a library of the product.
+// Returns the path where an instance without settings looks for a library of the product.
 std::u16string ModulePath(const char16_t* base_name) {
   _EnvBlockS block = {};
   EnvRetrieveEnvInfoF(0, &block, nullptr);
@@ -101,7 +101,8 @@ int32_t KeepBox(uint32_t, const char16_t*, const char16_t* text, uint32_t, uint3
   return 0;
 }
 
-// Texts, lists and messages that all bear the caller's name. Leaves no block behind.
+// Works with texts, lists and messages that all bear this name, and checks that no other name turns up. Frees
+// all that it allocates.
 void WorkUnderTheName(const std::u16string& name) {
   struct Item {
     Item *next, *previous;
@@ -198,7 +199,7 @@ TEST(DataInstance, ASecondStartKeepsTheFirst) {
   int context = 0;
   MisInitTaskH(nullptr, nullptr, &context);
   StartUpLines lines;
-  constexpr int32_t kNoDumps = -1;  // as the settings of the first may have it
+  constexpr int32_t kNoDumps = -1;  // a value that the settings of the first start may hold
   WutSetMiniDumpModeV(kNoDumps);
   MisInitTaskH(nullptr, nullptr, nullptr);
   EXPECT_TRUE(lines.Take().empty());
@@ -253,7 +254,7 @@ TEST(DataInstance, SixtyFourThreadsHaveOneEachAndTheNextStartIsRefused) {
   EXPECT_TRUE(MisCanAddNewInstB());
 }
 
-// ZQ_TEST_SECONDS makes it a long run.
+// The environment variable ZQ_TEST_SECONDS lets the threads work for longer.
 TEST(DataInstance, SixtyFourWorkSideBySideAndSeeOnlyWhatIsTheirs) {
   const char* seconds = std::getenv("ZQ_TEST_SECONDS");
   auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds ? std::atoi(seconds) : 0);

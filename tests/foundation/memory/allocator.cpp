@@ -44,7 +44,7 @@ std::string Hex(const void* address) {
   return text;
 }
 
-// Message 63 up to the size.
+// Returns the message about a damaged block, up to the block's size.
 std::string Damage(const void* block, const void* position, size_t size) {
   return "A memory block is corrupted.\nBlock address = " + Hex(block) +
          "\nError position = " + Hex(position) + "\nBlock size = " + std::to_string(size) + " bytes.\n";
@@ -61,7 +61,7 @@ class Memory : public testing::Test {
   ~Memory() override {
     for (const char16_t* channel : kChannels) siblings::TraceSetLevel(channel, 0);
   }
-  // Starts again with another CHKHEAP.
+  // Starts a new instance with this value of the setting CHKHEAP.
   void Restart(int32_t heap_check) {
     instance_.reset();
     instance_.emplace("CHKHEAP=" + std::to_string(heap_check));
@@ -171,7 +171,7 @@ TEST_F(Memory, AnOverrunIsFoundByTheCheckAndByTheFree) {
   EXPECT_THAT(boxes_.Take(), IsEmpty());
 }
 
-// Every part of a header and of a trailer, overwritten with values that a careless reader would follow.
+// Each part of a header and of a trailer is overwritten with values that a careless reader would follow.
 TEST_F(Memory, DamagedBlocksAreReportedAndNeverFollowed) {
   struct {
     const char* part;
@@ -255,7 +255,7 @@ TEST_F(Memory, SizesThatDoNotFitAreRefused) {
   void* block = MemAllocP(10);
   EXPECT_EQ(MemReallocP(block, uint64_t{1} << 32), nullptr);
   EXPECT_EQ(MemCheckStatusF(block), kSuccess);
-  // Where header and trailer carry the sum past 32 bits.
+  // With its header and trailer, this block takes more bytes than 32 bits can count.
   if (char* largest = Bytes(MemAllocP(0xFFFFFFF0u))) {
     EXPECT_TRUE(IsLive(largest, 0xFFFFFFF0u));
     largest[0xFFFFFFEF] = 1;
@@ -351,7 +351,8 @@ TEST_F(Memory, ALargeHeapIsCheckedInParts) {
   int parts = 0;
   for (work(6000); boxes_.Take().empty(); work(100)) {
     ASSERT_LT(++parts, 100);
-    // Whatever goes from the place that the last part has got to.
+    // The blocks around the place where the last part of the check has stopped are freed, so that the next
+    // part must find another one.
     for (int block = kBlocks - parts * 5000 - 50; block < kBlocks - parts * 5000 + 50; ++block)
       if (block > 200) MemFreeF(blocks[block]);
   }
@@ -456,7 +457,7 @@ TEST_F(Memory, AllBlocksOfTheInstanceCanBeFreedAtOnce) {
   EXPECT_FALSE(IsLive(large, 10));
 }
 
-// ---- Objects of the neighbours
+// ---- Objects that other modules allocate
 
 TEST_F(Memory, ObjectsHaveAtLeastOneByte) {
   void* object = ZqMemNewP(0);

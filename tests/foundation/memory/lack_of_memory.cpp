@@ -1,4 +1,4 @@
-// What is called just when the host's heap is used up.
+// Tests of functions that are needed just when the host's heap is used up.
 #include <algorithm>
 #include <random>
 
@@ -24,7 +24,8 @@ TEST_F(LackOfMemory, IsReportedAndTheInstanceEnds) {
   EXPECT_EXIT(report_and_end(), testing::ExitedWithCode(0), "");
 }
 
-// Items are ordered by their high half, and the low one tells their former order.
+// Sorts items by their high half without any memory. Their low half holds their former order, in which equal
+// ones must stay.
 template <class Item>
 void SortWithoutMemory() {
   constexpr int kHalf = 4 * sizeof(Item);

@@ -15,7 +15,7 @@ using namespace std::string_literals;
 using std::string;
 using std::u16string;
 
-// The content of a block that a conversion answered, which is freed.
+// Returns the content of a block that a conversion has returned, and frees the block.
 template <class Unit>
 std::basic_string<Unit> Take(Unit* block, uint32_t size) {
   EXPECT_NE(block, nullptr);
@@ -35,7 +35,7 @@ u16string FromUtf8(const string& text) {
   char16_t* block = StrCnvUTF8ToUTF16Psz(text.data(), static_cast<uint32_t>(text.size()), &count);
   return Take(block, count);
 }
-// Without the zero byte behind the text.
+// Returns the converted text without the zero byte that ends it.
 string AnsiToUtf8(const string& text) {
   uint32_t size = 0;
   char* block = StrCnvAnsiToUTF8Psz(text.data(), static_cast<uint32_t>(text.size()), &size);

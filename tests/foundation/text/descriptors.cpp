@@ -19,7 +19,7 @@ struct Record {
   char16_t name[17];
   uint8_t kind;
   int32_t count;
-  int32_t behind;  // not described
+  int32_t behind;  // no descriptor tells of it
 };
 static_assert(offsetof(Record, kind) == 36 && offsetof(Record, count) == 40);
 
@@ -30,7 +30,7 @@ Record Sample() { return {'~', u"abc", 2, -5, 77}; }
 
 using Answer = std::pair<ResultCode, u16string>;
 
-// The answer, and the text when it is 0.
+// Returns the result code, and the text when that is kSuccess.
 Answer Get(const Record& record, const char16_t* name, uint32_t size = 20) {
   char16_t text[21] = u"####################";
   ResultCode result = StrGetStructMemberF(&record, 4, kNames, kDescriptors, name, text, size);
@@ -159,7 +159,7 @@ TEST(StructMembers, EveryTypeComesBack) {
     EXPECT_EQ(
         StrUpdateStructMemberF(record, sizeof record, 1, &name, &c.descriptor, 1, &name, &c.value, &failed),
         kSuccess);
-    char16_t text[16] = u"----";  // BYTES: two of them are wanted
+    char16_t text[16] = u"----";  // for BYTES, the length of the text tells that two bytes are wanted
     EXPECT_EQ(StrGetStructMemberF(record, 1, &name, &c.descriptor, name, text, 16), kSuccess);
     EXPECT_EQ(u16string(text), c.read);
   }

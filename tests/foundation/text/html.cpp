@@ -8,7 +8,7 @@ namespace {
 
 using Text = std::u16string;
 
-// What a writer of HTML writes: first asked for the length, then for the text.
+// Returns what a function writes that is first asked for the length and then for the text.
 template <class Writer>
 Text Written(Writer writer) {
   uint32_t length = writer(nullptr);

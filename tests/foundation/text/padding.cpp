@@ -32,7 +32,7 @@ class Buffer {
   std::vector<char16_t> units_;
 };
 
-// What an operation that works in place makes of a text.
+// Returns what an operation that works in place makes of a text.
 template <class Operation>
 Text InPlace(const Text& text, Operation operation) {
   Buffer buffer(text.size() + 1, text);
@@ -170,7 +170,7 @@ TEST(PaddedText, JustifiesWithinTheFieldsWidth) {
 }
 
 TEST(PaddedText, EditsInsideAFieldWithoutChangingItsWidth) {
-  // The bar behind the field must stay.
+  // The bar after the field must stay.
   auto edited = [](const Text& field, auto operation) {
     return InPlace(field + u"|",
                    [&](char16_t* text) { operation(text, static_cast<uint32_t>(field.size())); });

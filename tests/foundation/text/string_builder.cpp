@@ -17,7 +17,7 @@ Text TextOf(const StringBuilder& builder) {
   return {builder.GetBuffer(), builder.GetLength()};
 }
 
-// The message of what an operation throws.
+// Returns the message of the exception that an operation throws.
 template <class Operation>
 Text Thrown(Operation operation) {
   try {
