@@ -42,7 +42,7 @@ class Documents : public ReaderOn<WithTrees> {
   }
 
   _CardInstS* order_ = nullptr;
-  // Of the current document only: those of all would fill the memory.
+  // Holds only what the current document traces, since the lines of all would fill the memory.
   std::vector<siblings::TraceLine> checks_;
 };
 

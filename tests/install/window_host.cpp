@@ -19,7 +19,7 @@ void LayOut(WindowHandle main_window) {
   SendMessageW(status_bar, SB_SETPARTS, 2, reinterpret_cast<int64_t>(edges));
 }
 
-// The orders that have come in meanwhile.
+// Shows an order that has come in. Returns whether the list and the status bar have taken it.
 bool ShowNews() {
   const int64_t row = SendMessageW(list, LB_ADDSTRING, 0, reinterpret_cast<int64_t>(u"1004 Ana"));
   char16_t text[9];

@@ -40,7 +40,7 @@ Ending EndingOf(void (*function)()) {
   if (child == 0) {
     rlimit no_core{0, 0};
     setrlimit(RLIMIT_CORE, &no_core);
-    // In place of a sanitizer's handlers.
+    // A sanitizer may have set handlers of its own.
     for (int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT}) signal(fault, SIG_DFL);
     alarm(20);
     function();

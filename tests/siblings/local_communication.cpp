@@ -53,7 +53,7 @@ TEST_F(LocalCommunication, TheSupervisorSeesRequestsInOrderAndAnswersByValueOrPa
   EXPECT_EQ(Request(supervisor.window(), 37, 5), 2u);
   EXPECT_EQ(CommSendPacket(channel, 0, nullptr, supervisor.window(), 13, "abc", 3, &reply), kSuccess);
   EXPECT_EQ(Read(reply, 6), "answer");
-  Read(reply, 6, kNotFound);  // it is gone
+  Read(reply, 6, kNotFound);  // the packet is gone after the first read
   EXPECT_EQ(CommSendPacket(channel, 0, nullptr, supervisor.window(), 10, "", 0, nullptr), kSuccess);
   EXPECT_EQ(supervisor.requests, (std::vector<ScriptedSupervisor::Request>{
                                      {'M', 37, 5, {}}, {'P', 13, 0, Bytes("abc")}, {'P', 10, 0, {}}}));

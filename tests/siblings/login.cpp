@@ -44,7 +44,8 @@ class Login : public WithDatabase {
   struct Try {
     std::u16string user, password;
   };
-  // The user types these in turn, with the keyboard alone, then presses Escape.
+  // Opens the dialog to a user who types these names and passwords one after the other, and then presses
+  // Escape.
   ResultCode LogInWith(std::vector<Try> tries) {
     using namespace platform;
     using namespace platform::driver;

@@ -1,4 +1,5 @@
-// A supervising process inside the test: answers by request code and keeps what arrives, in order.
+// Plays the supervisor within the test. It returns the planned answer to each request, and keeps what
+// arrives, in order.
 #pragma once
 
 #include <map>

@@ -93,7 +93,7 @@ TEST_F(Trace, DropsMessagesThatArriveWhileOneIsWritten) {
   TraceSetLevel(u"Memory\\Alloc", 1);
   static TraceChannel* channel;
   channel = Open(u"Memory\\Alloc");
-  // As when the formatter itself allocates.
+  // This formatter writes into the trace itself, as one does that allocates memory.
   TraceSetFormatters(FormatTraceText, [](uint32_t message, char16_t* output, uint32_t size, FormatArguments) {
     TraceWriteMsgV(channel, 1, 0, message + 1, {});
     return FormatTraceText(u"message %u", output, size, {message});
@@ -125,7 +125,7 @@ TEST_F(Trace, WritesEventsInAndOut) {
   for (const std::string& line : lines) EXPECT_NE(line.find("1151"), line.npos) << line;
 }
 
-// A process of its own: the environment is read once.
+// The test runs in a process of its own, since the environment is read only once.
 TEST(TraceDeathTest, IsSwitchedOnThroughTheEnvironment) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   auto write_lines = [] {

@@ -23,7 +23,7 @@ TEST(LineEnds, UntouchedLinesKeepTheirs) {
       {u"", u"a\r\nb", u"a\rb"},
       {u"a", u"a\r\n", u"a\r"},
       {u"a\n", u"a\r\n\r\n", u"a\n\n"},
-      {u"a\nb\r\nc", u"a\rbx\rc", u"a\nbx\r\nc"},  // from the memo window
+      {u"a\nb\r\nc", u"a\rbx\rc", u"a\nbx\r\nc"},  // a text as the memo window has it
   };
   for (const auto& c : kCases)
     EXPECT_EQ(WithFormerLineEnds(c.text, c.former), c.value) << platform::Utf8(c.text);

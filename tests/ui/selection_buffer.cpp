@@ -12,7 +12,7 @@ using namespace siblings;
 using namespace platform;
 using testing::ElementsAre;
 
-// With the grid window, and without.
+// The tests of this fixture run with the selection buffer's grid window, and without it.
 class SelectionLines : public WithRecords, public testing::WithParamInterface<bool> {
  protected:
   static std::u16string CurrentRow() {
@@ -37,7 +37,8 @@ TEST_P(SelectionLines, TheRowBeyondTheLimitIsToldAndOverwritesNoLine) {
   }
 }
 
-// Ada's order has three lines, Tom's has one. A server sends all rows that it is not told to keep.
+// Ada's order has three lines, Tom's has one. Each query must name a limit, since a server sends all rows
+// that it finds.
 TEST_P(SelectionLines, TheLimitCountsRecordsAndNotTheRowsOfTheirLines) {
   AtomAddAtomF(ModuleNamed(), u"$SBO", 0, u"Too many", kAtomMessage, 2);
   window_ = StartStandardForms(GetParam());
@@ -82,7 +83,8 @@ TEST_P(SelectionLines, ColumnsWithoutDestinationGoToTheFieldsInTheirOrder) {
   EXPECT_THAT(Found(u"LABEL"), ElementsAre("Miss", ""));
 }
 
-// A list of thousands would send as many requests. The join still serves the line of a record that is saved.
+// The join doesn't run for the lines of a search, since a list of thousands would send as many requests. It
+// still serves the line of a record that is saved.
 TEST_P(SelectionLines, NamesThatTheSearchBringsAlongFollowTheirRecord) {
   AddJoin(u"LST", u"NAME");
   FldSetFldAttrF(Field(u"LST", u"NAME"), kAttrJoinAfterValidation);

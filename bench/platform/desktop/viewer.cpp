@@ -1,4 +1,4 @@
-// From a key that somebody presses to the picture on the display, which is a virtual one (Xvfb).
+// Measures the time from a key press to the changed picture on the display, which is a virtual one (Xvfb).
 #include <benchmark/benchmark.h>
 #include <sys/prctl.h>
 #include <unistd.h>

@@ -8,7 +8,7 @@ namespace {
 
 using Texts = std::vector<std::string>;
 
-// Notes each event as its own name and the event's number.
+// Hears the events of an action, and notes each one as the listener's name and the event's number.
 struct Listener {
   Listener(std::string& a_log, char a_name, _ActionS* action) : log(a_log), name(a_name) {
     ActAttachTriggerF(action, Hear, this);

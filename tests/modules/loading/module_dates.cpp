@@ -14,7 +14,7 @@ using ModuleDates = WithSmallShop;
 TEST_F(ModuleDates, ReachWhatLoadsTheModule) {
   const struct {
     const char16_t *system, *section, *module;
-    const char* dated;  // programs | modules | sections | whether the system
+    const char* dated;  // programs | modules | sections | 1 if the system has the new date, too
   } cases[] = {
       {u"shop", nullptr, u"products", "PRODUCTS|PRODUCTS|\\PURCHASING|1"},
       {u"SHOP", nullptr, u"PERIOD", "ORDERS|ORDERS,PERIOD|\\SALES|1"},
@@ -42,7 +42,7 @@ TEST_F(ModuleDates, ReachWhatLoadsTheModule) {
   }
 }
 
-// The orders load the module in each of these cases, however the sections are spelt.
+// The program ORDERS loads the module in each of these cases, however the sections are spelt.
 TEST_F(ModuleDates, ReachTheProgramWhateverSectionsItsRowsName) {
   const struct {
     const char* change;

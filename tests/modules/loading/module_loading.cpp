@@ -32,7 +32,7 @@ class ModuleLoading : public WithSmallShop {
     WithSmallShop::SetUp();
     Restart();
   }
-  // As the next start of a program.
+  // Starts a new data instance on the same files, as the next start of a program does.
   void Restart(const char16_t* folders = u"D:\\A") {
     boxes_.reset();
     MisCleanUpTaskV(0);
@@ -137,7 +137,7 @@ TEST_F(ModuleLoading, AChangedModuleIsReadAnewByItsProgramsOnly) {
     return ModulesFromRepository();
   };
   EXPECT_EQ(reread(u"CUSTOMERS"), 0u);
-  // Another change could still get the same date: until then there is no copy.
+  // As long as another change could still get the same date, no local copy is made.
   platform::SetClock(platform::GetSystemTimeAsFileTime(), 0);
   EXPECT_EQ(reread(u"ORDERS"), 2u);
   EXPECT_EQ(reread(u"ORDERS"), 2u);

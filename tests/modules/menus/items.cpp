@@ -16,7 +16,7 @@ using namespace platform;
 using namespace platform::driver;
 using Texts = std::vector<std::string>;
 
-// The texts of a menu: "File(Open Save) Help".
+// Returns the texts of a menu, as in "File(Open Save) Help".
 std::string Outline(Handle menu) {
   std::string outline;
   for (int32_t place = 0; place < GetMenuItemCount(menu); ++place) {
@@ -45,7 +45,7 @@ class MenuItems : public WithInstance {
     EndWindowTest();
   }
 
-  // An item of the repository and its action, of one name.
+  // Defines a menu item and its action under one name, as the repository does.
   void Define(const char16_t* name, uint32_t kind, const char16_t* father, uint32_t position,
               uint32_t key = 0) {
     DefineAction(module, name);
@@ -156,7 +156,7 @@ TEST_F(MenuItems, AreAddedHiddenAndRevivedAtRunTime) {
   EXPECT_EQ(Add(u"One", u"Help", action, kMenuPopup), kBadParameter);
   ASSERT_EQ(Add(u"One", u"Help", action), kSuccess);
   EXPECT_NE(MenuFindModItemH(own, u"One"), nullptr);
-  ActFreeActionV(Action(u"One"));  // has no say any more
+  ActFreeActionV(Action(u"One"));  // the item belongs to the other action now
   EXPECT_EQ(Bar(), "File(Open Save New) Help(One)");
   ActDelActionF(action);
   EXPECT_EQ(Bar(), "File(Open Save) Help()");
@@ -194,7 +194,7 @@ TEST_F(MenuItems, KeysFireEnabledActions) {
   MisFindCurMasterP()->main_window = nullptr;
 }
 
-// What the items believe to stand in that one's menu.
+// Returns the texts that should stand in the holder's menu, as the links between the items tell it.
 std::string Believed(const _MenuItemS& holder) {
   std::string outline;
   for (const _MenuItemS* item = menus::FirstOf(holder.entries); item; item = item->next_entry) {

@@ -74,7 +74,7 @@ TEST_F(ControlStates, DeletingTakesAControlOrAGroupAndFailsWithoutTables) {
   EXPECT_EQ(Ask(u"SELECT count(*) FROM FORMPERSISTDATA"), u"1");
   EXPECT_EQ(Store(u"G", u"", "never found again"), kBadParameter);
 
-  // Chunks that stay would spoil the next state of that control.
+  // If chunks can't be deleted, the caller must know it: they would spoil the next state of that control.
   Store(u"G", u"A", "a");
   siblings::DbTest().failures.push_back(
       {siblings::DbOperation::kExecute, 0, {kSqlExecuteError, 1, u"refused"}});

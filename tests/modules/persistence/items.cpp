@@ -20,7 +20,7 @@ class PersistenceItems : public WithStoredItems {
     return result;
   }
 
-  // A component with the tools A, B and C.
+  // Registers a component with the tools A, B and C.
   ResultCode Register(uint32_t category) {
     return PersAddPersistenceTypeF(category, 7, Enumerate, nullptr, GetData, this, Apply, this, Check,
                                    nullptr);

@@ -18,7 +18,7 @@ class LocalSettings : public WithStoredItems {
     EXPECT_EQ(PersLoadToolFormatFromVltF(u"SHOP", u"TILL", 2, 0, level, nullptr), kSuccess);
     return AllData();
   }
-  // All but the database.
+  // Returns the names of all files but the database.
   Texts Files() {
     Texts names;
     for (const auto& entry : fs::recursive_directory_iterator(folder_)) {
@@ -35,7 +35,7 @@ TEST_F(LocalSettings, EachLevelHasItsFilesFromSavingToDeleting) {
   ASSERT_EQ(Save(kPersWorkstation, "desk"), kSuccess);
   EXPECT_FALSE(PersLocalUsrCfgFileExistsB(u"SHOP", u"TILL"));
   ASSERT_EQ(Save(kPersUser, "ann"), kSuccess);
-  PersWriteLocalCfgFileV(u"SHOP", u"TILL");  // without an item of its level
+  PersWriteLocalCfgFileV(u"SHOP", u"TILL");  // there is no item of the level that this call writes
   EXPECT_EQ(Files(), (Texts{"a/ZQWIN64/SHOP/TILL_ANN.SFM", "a/ZQWIN64/SHOP/TILL_ANN_DESK.SFM",
                             "b/ZQWIN64/SHOP/TILL_ANN.SFM", "c/ZQWIN64/SHOP/TILL_ANN.SFM"}));
   EXPECT_EQ(Load(kPersUser), Texts{"ann"});
@@ -111,7 +111,7 @@ TEST_F(LocalSettings, SystemsThatDifferInTheLastCharacterHaveTheirOwn) {
     PersReadLocalUsrCfgFileV(system, u"TILL");
     return AllData();
   };
-  save(u"SIXTEEN_LETTERS", "shared");  // where earlier releases saved those of both
+  save(u"SIXTEEN_LETTERS", "shared");  // earlier releases saved the settings of both systems there
   EXPECT_EQ(load(first), Texts{"shared"});
   save(first, "one");
   EXPECT_EQ(load(second), Texts{"shared"});

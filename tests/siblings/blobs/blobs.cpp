@@ -143,7 +143,7 @@ TEST_F(StoredBlobs, ComeBackFromAFileUnlessItIsDamaged) {
   }
 
   using namespace std::string_literals;
-  PlanFailure({Operation::kGlobalMemory});  // no memory is asked for
+  PlanFailure({Operation::kGlobalMemory});  // any allocation would fail, but there must be none
   for (const std::string& damaged :
        {"BLOB"s, "BLOC\5\0\0\0\0\0\0\0"s, "BLOB\5\0\0\0\2\0\0\0x"s, "BLOB\5\0\0\0\xFF\xFF\xFF\xFF"s}) {
     std::ofstream(folder_ / "blobs", std::ios::binary) << damaged;
@@ -164,7 +164,7 @@ constexpr uint32_t kRed = RGB(255, 0, 0), kBlue = RGB(0, 0, 255), kWhite = RGB(2
 
 class PictureBlobs : public WithInstance {
  protected:
-  // Red on the left, blue on the right.
+  // Returns a PNG picture that is red on the left and blue on the right.
   static BlobHandle Flag(int32_t width, int32_t height) {
     Picture picture{width, height};
     for (int32_t i = 0; i < width * height; ++i)

@@ -21,7 +21,7 @@ INSERT INTO T VALUES(1,'one',1.5,'2024-01-31'),(2,NULL,NULL,NULL),(3,'three',-3,
   }
 };
 
-// Kept cursors: opened and defined once, then run for each record, over commits.
+// Some cursors are kept: they are opened and defined once, and then run for each record, also after commits.
 TEST_F(CallSequences, AKeptCursorReadsRecordAfterRecordOverCommits) {
   DbCursor read, update;
   DbText<12> quantity;
@@ -46,8 +46,8 @@ TEST_F(CallSequences, AKeptCursorReadsRecordAfterRecordOverCommits) {
             (std::vector<std::string>{"11", "0.25"}));
 }
 
-// Save and restore of tables: columns come from a description, every value travels through its buffer, and a
-// value without a length is NULL again.
+// This is how tables are saved and restored: columns come from a description, every value travels through its
+// buffer, and a value without a length is NULL again.
 TEST_F(CallSequences, ACopiedTableIsEqualToItsOriginal) {
   struct Column {
     uint32_t type, size, length = 0;
@@ -87,8 +87,8 @@ TEST_F(CallSequences, ACopiedTableIsEqualToItsOriginal) {
   EXPECT_EQ(DbLookFromOutside(kPath, "SELECT COUNT(*) FROM TWIN"), std::vector<std::string>{"3"});
 }
 
-// Blobs: the writer binds the chunk and its number once and runs per chunk; the reader gets a cursor with
-// bound inputs and joins the chunks, by a buffer or without one.
+// Blobs are stored in chunks. The writer binds the chunk and its number once and runs for each chunk; the
+// reader gets a cursor with bound inputs and joins the chunks, with a buffer or without one.
 TEST_F(CallSequences, ABlobComesBackFromItsChunks) {
   std::string blob;
   for (int i = 0; i < 10000; ++i) blob += static_cast<char>(i * 7);
@@ -127,7 +127,8 @@ TEST_F(CallSequences, ABlobComesBackFromItsChunks) {
   }
 }
 
-// A whole page is read away when something is written: a long list, half read, with an error at its end.
+// A long list that is half read keeps its former rows when its reader writes, and still tells of the error at
+// its end.
 TEST_F(CallSequences, ALongListSurvivesTheWritesOfItsReader) {
   ASSERT_EQ(Run(u"WITH RECURSIVE N(I) AS (SELECT 10 UNION ALL SELECT I+1 FROM N WHERE I<5000)"
                 u" INSERT INTO T SELECT I,'n'||I%1000,I*0.5,NULL FROM N"),

@@ -105,7 +105,7 @@ TEST_ON_BOTH(Connections, HaveWorkFromTheFirstChangeToItsEnd) {
       {u"UPDATE T SET ID=5 WHERE ID=99", 0, false},
       {u"INSERT INTO T VALUES(1,'again')", 31, false},
       {u"INSERT INTO T VALUES(2,'two')", 0, true},
-      {u"INSERT INTO T SELECT ID+2,'x' FROM T", 31, true},  // undoes only itself
+      {u"INSERT INTO T SELECT ID+2,'x' FROM T", 31, true},  // the refused statement undoes only itself
       {u"SELECT * FROM T", 0, true},
       {u"COMMIT", 0, false},
       {u"CREATE TABLE U(A INTEGER)", 0, true},
@@ -224,12 +224,12 @@ TEST_F(Connections, TellTheHostWhenTheirWorkIsOver) {
   char16_t text[256];
   DbConnErrTxtV(connection_, text);
   EXPECT_TRUE(std::u16string(text).starts_with(u"All uncommitted changes were taken back.\n"));
-  // What its caller still meant to add does not stand alone.
+  // What the caller adds now is refused, since it would stand alone.
   EXPECT_EQ(Run(u"INSERT INTO T VALUES(4,'four')"), kSqlExecuteError);
   EXPECT_EQ(DbConnCommitF(nullptr), kSqlExecuteError);
   EXPECT_EQ(Committed(), (Ids{"1", "2"}));
 
-  // Other connections are none of the host's business.
+  // The host is told only about its data connection.
   _DbConnectS* other = Connect(u"OTHER");
   Run(u"INSERT INTO T VALUES(4,'four')", other);
   DbConnRollbackF(other);
@@ -245,7 +245,7 @@ TEST_F(Connections, TellTheHostWhenTheirWorkIsOver) {
 TEST_F(Connections, NameTheOneThatHoldsTheDatabase) {
   _DbConnectS* other = Connect(u"Second", u"TIMEOUT=60000");
   ASSERT_EQ(Run(u"INSERT INTO T VALUES(2,'two')"), 0u);
-  EXPECT_EQ(Run(u"INSERT INTO T VALUES(3,'three')", other), 26u);  // at once
+  EXPECT_EQ(Run(u"INSERT INTO T VALUES(3,'three')", other), 26u);  // refused at once
   char16_t text[256];
   DbConnErrTxtV(other, text);
   EXPECT_NE(std::u16string(text).find(u"TEST"), std::u16string::npos);
@@ -278,7 +278,8 @@ TEST_F(Connections, WaitForOtherProgramsOnlyAsLongAsTold) {
 
 // ---- Row identifiers
 
-// As users do who save within the time in which each of them may undo it.
+// Each user holds the lock for as long as he may undo his save. The time-out counts for one holder, so the
+// last user may wait for several.
 TEST_F(Connections, WaitForOneHolderOfTheLockAfterTheOther) {
   ASSERT_EQ(Run(u"UPDATE T SET ID=ID") | DbConnCommitF(connection_), kSuccess);
   sqlite3* others = nullptr;
@@ -316,7 +317,7 @@ TEST_F(Connections, KnowTheRowInsertedLastIntoATable) {
   ASSERT_EQ(Run(u"INSERT INTO CHILD VALUES(5)"), 0u);
   for (const char16_t* name : {u"t", u"main.T", u"main.\"T\""}) EXPECT_EQ(last_row(name, 18), u"1234567");
   EXPECT_EQ(last_row(nullptr, 18), u"1");
-  EXPECT_EQ(last_row(u"T", 6), u"");  // no room
+  EXPECT_EQ(last_row(u"T", 6), u"");  // the buffer is too short
   DbTest().connections[connection_].hides_row_ids = true;
   EXPECT_EQ(last_row(u"T", 18), u"");
 }
@@ -351,7 +352,7 @@ TEST_F(Connections, LoseNoCommittedRowWhenTheProcessIsKilled) {
         std::u16string text = u"INSERT INTO T VALUES(" + platform::Utf16(number) + u",NULL)";
         if (Run(text.c_str(), connection) || DbConnCommitF(connection)) _exit(1);
         if (write(pipe_ends[1], &id, sizeof id) != sizeof id) _exit(2);
-        Run(u"UPDATE T SET NAME=NULL", connection);  // in the middle of something
+        Run(u"UPDATE T SET NAME=NULL", connection);  // so that the process is killed with uncommitted work
       }
     }
     close(pipe_ends[1]);

@@ -34,7 +34,7 @@ class Cursors : public WithDatabase {
     EXPECT_EQ(cursor.Open(nullptr, text), 0u);
     return cursor;
   }
-  // With its first column in the buffer.
+  // Opens a cursor whose first column goes into the buffer.
   template <uint32_t N>
   static DbCursor Open(const char16_t* text, DbText<N>& first_column) {
     DbCursor cursor = Open(text);
@@ -102,7 +102,7 @@ TEST_ON_BOTH(Cursors, TellWhetherTheirRowWasAnotherOneBeforeTheLastReading) {
       {read, [&] { change_elsewhere(u"DELETE FROM ORDERS WHERE ID=10"); }, true},
       {read, [&] { change_elsewhere(kChange); }, false},
       {read, [&] { change_elsewhere(u"UPDATE CUSTOMERS SET CITY='Metz'"), read(); }, false},
-      // Which does not look at the file.
+      // SELECT 1 doesn't look at the file, but the change must be noticed all the same.
       {read, [&] { change_elsewhere(u"UPDATE CUSTOMERS SET CITY='Pau'"), run(connection_, u"SELECT 1"); },
        false},
   };
@@ -153,7 +153,7 @@ TEST_ON_BOTH(Cursors, ReadTheirInputsWhenTheyRun) {
   char16_t city[] = u"Paris  ";
   DbCursor cursor = Open(u"SELECT NAME FROM CUSTOMERS WHERE CITY=:TOWN OR :town='Lyon' AND ID=3", name);
   ASSERT_EQ(cursor.Bind(u":Town", city), 0u);
-  ASSERT_EQ(DbFetchF(cursor), 0u);  // runs by itself
+  ASSERT_EQ(DbFetchF(cursor), 0u);  // the first fetch runs the statement
   EXPECT_EQ(name.Trimmed(), u"Anna");
   std::u16string(u"Lyon").copy(city, 5);
   city[4] = u' ';
@@ -173,7 +173,8 @@ TEST_ON_BOTH(Cursors, RefuseToRunWithAnInputThatNobodyBound) {
   EXPECT_EQ(DbExecF(cursor), 0u);
 }
 
-// On a server each refused row has taken a number.
+// On a server each refused row uses up a number, so the numbers tell whether later rows were refused once
+// more.
 TEST_ON_BOTH(Cursors, RememberWhichBlankTextsMayNotBeNull) {
   for (int row = 0; row < 3; ++row) {
     DbCursor insert = Open(u"INSERT INTO NOTES(TITLE,NOTE,PLACE) VALUES(:1,:2,:3)");
@@ -187,7 +188,7 @@ TEST_ON_BOTH(Cursors, RememberWhichBlankTextsMayNotBeNull) {
   EXPECT_EQ(span.Trimmed(), u"2");
 }
 
-// A reader of a repository: a cursor per row of another one, all at once.
+// Readers of a repository run one cursor for each row of another one, which is still open.
 TEST_ON_BOTH(Cursors, RunInsideEachOther) {
   std::u16string read;
   DbText<10> id;
@@ -226,7 +227,7 @@ TEST_F(Cursors, ReleaseTheDatabaseWithTheirLastRow) {
   DbSetVltConnV(Connect(u"TEST", u"JOURNAL=DELETE"));
   DbCursor cursor = Open(u"SELECT NAME FROM CUSTOMERS WHERE ID=1");
   ASSERT_EQ(DbFetchF(cursor), 0u);
-  // Another program could not commit while somebody reads.
+  // Another program can commit only when this cursor has let go of the file.
   EXPECT_EQ(DbRunScript(kPath, "DELETE FROM ORDERS"), u"");
 }
 
@@ -305,13 +306,14 @@ TEST_F(Cursors, TellWhyTheDatabaseRefuses) {
       {u"SELECT 1; SELECT 2", 23},
       {u"SELECT 1;;", 23},
       {u"SELECT 1; PRAGMA foreign_keys=OFF", 23},
-      {u"INSERT INTO ORDERS VALUES(2,99,0)", 56},  // a refused text has no effect
+      {u"INSERT INTO ORDERS VALUES(2,99,0)", 56},  // the refused PRAGMA has had no effect
       {u"SELECT 1; -- that is all", 0},
       {u"", 23},
       {u"ATTACH 'other.db' AS OTHER", 23},
       {u"ATTACH '' AS OTHER", 23},
       {u"SELECT load_extension('other')", 26},
-      {u"SELECT fts3_tokenizer('t',x'4141414141414141')", 26},  // would be called as an address
+      // The engine would call these bytes as a function's address.
+      {u"SELECT fts3_tokenizer('t',x'4141414141414141')", 26},
       {u"VACUUM INTO 'other.db'", 26},
   };
   for (const auto& known : cases) {
@@ -536,7 +538,8 @@ TEST_F(Cursors, ShowARefusedTextWithItsPlace) {
   EXPECT_EQ(message, shown.text);
   EXPECT_NE(DbConnErrCodeI(connection_), 0);
 
-  // Reported once more on request, and quietly opened ones only then.
+  // An error is reported once more on request. Errors of texts that are opened quietly are reported only
+  // then.
   DbReportV(nullptr, 23, kReportAlways);
   EXPECT_EQ(DbTest().shown.size(), 2u);
   EXPECT_EQ(cursor.Open(nullptr, u"SELECT", kReportNever), 23u);
@@ -619,7 +622,8 @@ TEST_ON_BOTH(Cursors, RunWithAListOfValues) {
   DbArgFreeV(list);
 }
 
-// Texts made of pieces of SQL, noise and names: the engine or this layer refuses them, nothing breaks.
+// The texts are made of pieces of SQL, noise and names. The engine or this layer may refuse them, but nothing
+// may break.
 TEST_ON_BOTH(Cursors, SurviveAnyText) {
   const std::u16string pieces[] = {u"SELECT ",
                                    u"*",

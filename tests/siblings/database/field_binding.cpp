@@ -18,7 +18,7 @@ class GroupStatements : public WithTables {
     EXPECT_EQ(statement.OpenOnGroup(nullptr, text, group), kSuccess);
     return statement;
   }
-  // "KIND FIELD" of each output.
+  // Returns "KIND FIELD" for each output.
   static std::vector<string> Outputs(_FVSqlS* statement) {
     std::vector<string> outputs;
     uint32_t kind;
@@ -177,7 +177,7 @@ TEST_F(GroupStatements, ChildrenAreWrittenWithTheNumberThatTheirMasterGot) {
   DbCursor child = Open(u"INSERT INTO LINES VALUES(:ORD.NO,:ITEM)", item->group);
   for (const char16_t* customer : {u"3", u"1"}) {
     Type(id_, customer);
-    id_->state |= kValDbValid;  // as of a restored line: it proves nothing
+    id_->state |= kValDbValid;  // a restored line has this mark, too, so it proves nothing
     ASSERT_EQ(DbExecF(master), kSuccess);
     DbConnAutoIncV(connection_, number, false, u"");
     for (const char16_t* text : {u"pen", u"ink"}) {

@@ -1,4 +1,5 @@
-// What is special about a server. What it shares with files runs on both in the other tests of this folder.
+// These tests are for what is special about a server. The other tests of this folder run on files and on the
+// server.
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
 #include <poll.h>
@@ -363,7 +364,7 @@ TEST_F(OnServer, ALostConnectionEndsTheWorkAndNoCommitHidesIt) {
     EXPECT_EQ(known.step(list), known.result);
     EXPECT_THAT(LastError(), HasSubstr(known.text));
     EXPECT_FALSE(DbConnIsWorkB(connection_));
-    // What would stand alone is refused until the unit of work has been ended.
+    // Changes that would stand alone are refused until the unit of work has been ended.
     const bool is_ended = &known - kCases >= 3;
     EXPECT_EQ(DbExecF(list), kSuccess) << "the connection comes back";
     EXPECT_EQ(Run(u"INSERT INTO T VALUES(3,'alone')") == kSuccess, is_ended);
@@ -385,7 +386,7 @@ TEST_F(OnServer, AConnectionWithoutWorkComesBackUnnoticed) {
   }
 }
 
-// The server refuses the plan that it has made for the former type.
+// When a column's type has changed, the server refuses the plan that it made for the former type.
 TEST_F(OnServer, ATextWorksAgainAfterItsTableWasAltered) {
   DbCursor kept;
   ASSERT_EQ(kept.Open(nullptr, u"SELECT ID FROM T") | DbExecF(kept) | Run(u"SELECT ID+1 FROM T"), kSuccess);
@@ -399,7 +400,7 @@ TEST_F(OnServer, ATextWorksAgainAfterItsTableWasAltered) {
 // Carries what one client at a time and the server say to each other, until it is told to cut the line.
 class Wire {
  public:
-  // Clients find it in the folder, as they would find the server.
+  // Clients find its socket in the folder, as they would find the server's.
   explicit Wire(const std::string& folder) : listener_(socket(AF_UNIX, SOCK_STREAM, 0)) {
     EXPECT_EQ(OnSocketIn(folder, bind, listener_) | listen(listener_, 1), 0);
     thread_ = std::jthread([this] {
@@ -412,12 +413,12 @@ class Wire {
     close(listener_);
   }
 
-  // Behind so many messages, counted in both directions, the client hears only the farewell.
+  // After that many messages, counted in both directions, the client gets only the farewell.
   void CutAfter(int messages, std::string farewell) {
     farewell_ = std::move(farewell);
     messages_left_ = messages;
   }
-  // Answers whether the line was cut.
+  // Returns whether the line was cut.
   bool ForgetPlan() { return messages_left_.exchange(kNever) <= 0; }
 
  private:
@@ -442,7 +443,7 @@ class Wire {
     }
     close(client);
     shutdown(server, SHUT_WR);
-    while (recv(server, data, sizeof data, 0) > 0) continue;  // until it has done what it was told
+    while (recv(server, data, sizeof data, 0) > 0) continue;  // until the server has done what it was told
     close(server);
   }
 
@@ -495,7 +496,7 @@ TEST_F(OnServer, ASaveIsAnsweredTrulyWhereverItsConnectionIsCut) {
       const std::string row = std::to_string(++number);
       wire.CutAfter(messages, farewell);
       ResultCode result = Run(Utf16("INSERT INTO T VALUES(" + row + ",'" + row + "')").c_str(), user);
-      DbConnFreeCacheV(user);  // speaks to the server, but has no answer
+      DbConnFreeCacheV(user);  // talks to the server, but returns no result
       if (result == kSuccess) result = DbConnCommitF(user);
       was_cut = wire.ForgetPlan();
       if (result == kSuccess) {
@@ -515,7 +516,7 @@ TEST_F(OnServer, ASaveIsAnsweredTrulyWhereverItsConnectionIsCut) {
   EXPECT_EQ(stored, answered);
 }
 
-// The driver's own savepoint would end them.
+// The ODBC driver sets a savepoint of its own, which would end those of a text.
 TEST_F(OnServer, SavepointsAreRefusedAndLeaveTheWorkPending) {
   ASSERT_EQ(Run(u"INSERT INTO T VALUES(3,'three')"), kSuccess);
   for (const char16_t* text : {u"SAVEPOINT A", u"ROLLBACK TO A", u"RELEASE A"})
@@ -525,7 +526,7 @@ TEST_F(OnServer, SavepointsAreRefusedAndLeaveTheWorkPending) {
   EXPECT_THAT(Committed(), ElementsAre("1|one", "2|two", "3|three"));
 }
 
-// A handler may have read something before the rollback, which brings the connection back.
+// A handler may have read something before the rollback, and reading opens the connection again.
 TEST_F(OnServer, ARollbackBehindALostConnectionLetsTheNextWorkBegin) {
   ASSERT_EQ(Run(u"INSERT INTO T VALUES(3,'three')"), kSuccess);
   CutConnection();

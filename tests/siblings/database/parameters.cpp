@@ -12,7 +12,7 @@ namespace {
 
 class DbParameters : public testing::Test {
  protected:
-  // The value, or the number of the result.
+  // Returns the value, or the number of the result code.
   std::string Get(const char16_t* name, uint32_t size = 300) {
     std::u16string buffer(size + 1, u'#');
     ResultCode code = DbParGetF(&entry_, name, buffer.data(), size);

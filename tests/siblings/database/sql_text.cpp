@@ -94,7 +94,8 @@ TEST(SqlText, FindsInputsByNameWithoutRegardToCase) {
   EXPECT_EQ(text.FindInput(u""), 0u);
 }
 
-// Otherwise the engine would take NULL for them.
+// Callers can't bind values to such inputs. They become inputs without a name, since the engine would
+// otherwise take NULL for them.
 TEST(SqlText, HasNoNameForInputsThatOnlyTheEngineKnows) {
   SqlText text(u"SELECT A$B FROM T WHERE A=? AND B=?2 AND C=@X AND D=$Y AND E=:Z AND F=@");
   EXPECT_EQ(Narrow(text.Sent()), "SELECT A$B FROM T WHERE A=?1 AND B=?1 AND C=?1 AND D=?1 AND E=?2 AND F=@");
@@ -243,8 +244,8 @@ TEST(SqlText, TakesALimitUnlessItHasOne) {
     EXPECT_FALSE(SqlText(text).TakesLimit()) << Narrow(text);
 }
 
-// Pieces that mean something to the splitter, in any order. Whatever comes out, the sent text must read back
-// as the given one with its edits undone nowhere, and no place may lie outside.
+// The texts are made of pieces that mean something to the splitter, in any order. Whatever comes out, each
+// place in the sent text must lead back to one in the given text, in the same order.
 TEST(SqlText, BearsAnyText) {
   constexpr std::u16string_view kPieces[] = {
       u"SELECT ",

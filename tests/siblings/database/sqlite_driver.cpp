@@ -18,7 +18,7 @@ class SqliteEngine : public WithDatabase {
   }
 };
 
-// Others may rely on the one that the file has.
+// Other programs may rely on the journal that the file has, so reading alone doesn't change it.
 TEST_F(SqliteEngine, ChangesTheJournalWithTheFirstWriteAndWritesCommitsThroughWithEither) {
   const auto journal = [](_DbConnectS* connection) {
     return Look(kPath, "PRAGMA journal_mode")[0] + platform::Utf8(Ask(u"PRAGMA synchronous", connection));
@@ -33,7 +33,8 @@ TEST_F(SqliteEngine, ChangesTheJournalWithTheFirstWriteAndWritesCommitsThroughWi
   EXPECT_EQ(journal(plain), "delete3");
 }
 
-// The engine itself would write on into the file that is gone, and leave a log that damages the new one.
+// The engine by itself would go on writing into the file that is gone, and leave a log that damages the new
+// one.
 TEST_F(SqliteEngine, SavesNothingIntoAFileThatWasReplacedOrDeleted) {
   namespace fs = std::filesystem;
   const fs::path file = folder_ / "test.db", aside = folder_ / "aside.db";
@@ -46,13 +47,13 @@ TEST_F(SqliteEngine, SavesNothingIntoAFileThatWasReplacedOrDeleted) {
     EXPECT_EQ(DbConnCommitF(connection_), kSqlExecuteError);
     EXPECT_FALSE(DbConnIsWorkB(connection_));
     EXPECT_EQ(Run(u"INSERT INTO T VALUES(3,'3')"), kSqlExecuteError);
-    fs::rename(aside, file);  // it is back
+    fs::rename(aside, file);  // the file is back
   }
   EXPECT_EQ(Run(u"INSERT INTO T VALUES(4,'4')") | DbConnCommitF(connection_), kSuccess);
   EXPECT_EQ(Look(kPath, "SELECT ID FROM T"), (std::vector<std::string>{"1", "4"}));
 }
 
-// What forms write and seek is what other programs and the engine's own functions write and seek.
+// Forms must write and seek days and times as other programs and the engine's own functions do.
 TEST_F(SqliteEngine, StoresDaysAndTimesInTheEnginesFormOrInTheLongOne) {
   const std::pair<const char16_t*, const char*> forms[] = {
       {u"", "2024-05-07|08:00:00|2024-05-07 08:00:00"},
@@ -117,7 +118,7 @@ TEST_F(SqliteEngine, ComputesWhatTextsExpect) {
   for (const auto& known : cases) EXPECT_EQ(Value(known.expression), known.value) << known.expression;
 }
 
-// Else each search by the first letters of a name would read the whole table.
+// Otherwise each search by the first letters of a name would read the whole table.
 TEST_F(SqliteEngine, FindsBeginningsThroughAnIndex) {
   ASSERT_EQ(Run(u"CREATE TABLE C(NAME TEXT, CITY TEXT)") | Run(u"CREATE INDEX I ON C(NAME)"), kSuccess);
   for (const char16_t* text : {u"EXPLAIN QUERY PLAN SELECT * FROM C WHERE NAME LIKE 'Ad%'",

@@ -17,7 +17,7 @@ namespace {
 
 std::string Narrow(std::u16string_view text) { return platform::Utf8(text); }
 
-// "int 5", "real 1.5", "text AB", "bytes AB" or "null".
+// Returns "int 5", "real 1.5", "text AB", "bytes AB" or "null".
 std::string Describe(const DbValue& value) {
   switch (value.kind) {
     case DbValue::Kind::kNull:
@@ -99,7 +99,8 @@ TEST(DbInput, TakesRawDataAsItIs) {
   EXPECT_EQ(Read(kFldRaw, "ABC", 0), "null");
 }
 
-// The buffer of `width` units and a guard behind it, shown with "_" for blanks.
+// Writes the value into a buffer of `width` units with a guard after it, and returns the buffer with "_" for
+// blanks.
 std::string Written(const DbValue& value, uint32_t type, uint32_t width, uint32_t* length = nullptr) {
   std::u16string buffer(width + 1, u'#');
   uint32_t ignored;
@@ -223,7 +224,7 @@ TEST(DbOutput, FillsRawDataUpWithZeros) {
   EXPECT_EQ(length, 3u);
 }
 
-// Any stored value in a buffer of any width, which then serves as an input.
+// Random values are written into buffers of random widths, which then serve as inputs.
 TEST(DbOutput, BearsAnyValue) {
   constexpr std::string_view kPieces[] = {"-", "+", ".", "0", "9", "12",   "5", "e",
                                           " ", ":", "/", "é", "😀", "\xE2", "A"};
@@ -238,7 +239,7 @@ TEST(DbOutput, BearsAnyValue) {
     const DbValue& value = kValues[random() % std::size(kValues)];
     uint32_t type = 1 + random() % 21, length = 0;
     uint32_t width = DbTypeStoreU(type) == 2 ? 12 : random() % 24;
-    // Raw data and dates count bytes.
+    // The width of raw data and dates counts bytes.
     size_t units = type == kFldRaw ? (width + 1) / 2 : DbTypeStoreU(type) == 2 ? 6 : width;
     auto buffer = std::make_unique<char16_t[]>(units);
     ResultCode result = WriteOutput(value, type, buffer.get(), width, length);

@@ -20,7 +20,8 @@ namespace {
 using namespace siblings;
 using Texts = std::vector<std::string>;
 
-// Data is a terminated text, its key the first letter. The header is a number, at first the element's index.
+// The data of each element is a terminated text, and its key the first letter. The element's header is a
+// number, at first its index.
 class DataSetTest : public WithInstance {
  protected:
   static constexpr uint32_t kRecordSize = 40;
@@ -255,7 +256,8 @@ TEST_F(DataSetTest, SortsARangeStablyAndKeepsTheCurrentElement) {
   EXPECT_EQ(All(set), (Texts{"b", "a", "!"}));
 }
 
-// A text key is announced with the size of its field, however little the lines hold.
+// Callers announce a text key with the size of its field, even when the texts are short. Memory must only be
+// taken for the texts.
 TEST_F(DataSetTest, KeysTakeTheMemoryThatTheyUse) {
   Texts texts(2000, "b");
   texts.back() = "a";
@@ -274,7 +276,7 @@ TEST_F(DataSetTest, MergesInThreeModes) {
     uint32_t mode;
     Texts merged;
     const char* lines;
-    uint32_t current;  // of the target's element 1
+    uint32_t current;  // where the target's element 1 stands then
   } cases[] = {
       {{"t", "C3", "A1"}, {"s", "C3'", "B2"}, 0, {"t", "A1", "B2", "C3", "C3'"}, "+2+1", 3},
       {{"t", "C3", "A1"}, {"s", "C3'", "B2"}, 1, {"t", "A1", "B2", "C3"}, "+2", 3},

@@ -42,7 +42,8 @@ class Editors : public testing::Test {
   }
 
  protected:
-  // Ten characters wide and four lines high. "|" in the text is the caret, brackets are the selection.
+  // Makes an editor that is ten characters wide and four lines high. "|" in the text stands for the caret,
+  // brackets for the selection.
   void Create(std::u16string text, const char16_t* window_class = kEdwWindowClass) {
     const size_t start = std::min(text.find_first_of(u"|["), text.size());
     text.erase(start, 1);
@@ -197,12 +198,14 @@ TEST_F(Editors, CenterTheCaretsLine) {
 
 TEST_F(Editors, FindWithTheKeyboardAlone) {
   Create(u"Été |ÉTÉ été");
-  driver::QueueSteps({step::Key(VK_RETURN), step::Type(u"été\r")});  // not before there is a text
+  // Enter does nothing before there is a text.
+  driver::QueueSteps({step::Key(VK_RETURN), step::Type(u"été\r")});
   EXPECT_EQ(After(kEdwFindAgain), "Été [ÉTÉ] été");
   EXPECT_EQ(GetFocus(), edit_);
   EXPECT_EQ(After(kEdwFindAgain), "Été ÉTÉ [été]");
   EXPECT_EQ(After(kEdwFindAgain), "[Été] ÉTÉ été");
-  driver::QueueSteps({step::Type(u"\t \r")});  // the selection is proposed; match case
+  // The user leaves the proposed text, which is the selection, and chooses "match case".
+  driver::QueueSteps({step::Type(u"\t \r")});
   EXPECT_EQ(After(kEdwFind), "[Été] ÉTÉ été");
   driver::QueueSteps({step::Type(u"x\x1B"), step::Type(u"x\r")});
   After(kEdwFind);

@@ -9,7 +9,7 @@ namespace {
 using namespace platform;
 using namespace siblings;
 
-// NO is classic; NAME and DUE are edits, and a button follows them.
+// The field NO is shown without a control, NAME and DUE are edits, and a button follows them.
 class FormsWithControls : public WithForms {
  protected:
   FormsWithControls() {

@@ -212,7 +212,7 @@ TEST_F(RecordForms, AClickLeadsFromOneFormToTheOtherAsTheKeysDo) {
   EXPECT_TRUE(FldIsValValidB(only));
 }
 
-// Who wants to search by another one must get there.
+// Users who want to search by another field must be able to go there.
 TEST_F(RecordForms, ARequiredFieldIsLeftForLaterWhileItsMaskIsEmpty) {
   Dress(AddField({.group = u"V",
                   .type = kFldFormattedString,

@@ -215,7 +215,7 @@ TEST_F(ListForms, AGridChangesTheRecordWithEventsAndSavesNothing) {
   EXPECT_EQ(FormClipboardF(grid, kFormPaste), kNotFound);
 }
 
-// The record that is left may be a new one, which gets its row then.
+// The record that the user leaves may be a new one, which gets its row only then.
 TEST_F(ListForms, AGridGoesToTheRowThatWasPickedAlsoWhenAHandlerAddsOneBefore) {
   _GrpInstS* list = NewList();
   Form* grid = Grid(list);
@@ -268,7 +268,7 @@ TEST_F(ListForms, BearsARandomUserAndHandlersThatInterfere) {
     if (choice == 1) driver::Click(SurfaceOf(form), {Bounded(random() % 150), Bounded(random() % 80)});
     if (choice == 2) driver::TurnWheel(random() % 2 ? 1 : -1);
     if (choice > 2) driver::PressKey(kKeys[random() % std::size(kKeys)], {});
-    driver::AdvanceClock(1000);  // no double clicks
+    driver::AdvanceClock(1000);  // so that two clicks are no double click
     driver::Pump();
     is_inside = true;
     if (!FormKindU(form)) form = ListForm(list);
@@ -277,7 +277,7 @@ TEST_F(ListForms, BearsARandomUserAndHandlersThatInterfere) {
     is_inside = false;
   }
   handler_ = nullptr;
-  boxes_.Take();  // of invalid lines
+  boxes_.Take();  // forgets the boxes about invalid lines
 }
 
 }  // namespace

@@ -25,7 +25,7 @@ class WithForms : public WithLines {
     EndWindowTest();
   }
 
-  // Black on the ground, with its name as the prompt.
+  // Gives a field its colours, and its name as the prompt if it has none.
   static _FldS* Dress(_FldS* field) {
     FldSetValColorF(field, kVsWhite);
     if (field->Text(kPromptText).empty()) FldChgPromptF(field, field->name);
@@ -46,7 +46,7 @@ class WithForms : public WithLines {
     EXPECT_EQ(FormCreateF(creation, &form), kSuccess);
     return form;
   }
-  // These have the focus.
+  // Focused and the next three functions make a form that has the focus.
   Form* Focused(const siblings::FormCreation& creation) {
     Form* form = Create(creation);
     EXPECT_EQ(FormSetFocusF(form), kSuccess);
@@ -73,7 +73,7 @@ class WithForms : public WithLines {
     platform::driver::Pump();
   }
   static platform::Handle SurfaceOf(Form* form) { return FormWindowH(form, FormIsListB(form) ? 0 : 1); }
-  // Of a position in the field's value; in a list on that line of the screen.
+  // Returns the pixel at a position in the field's value; in a list, that on the given line of the screen.
   static platform::Point PixelOf(Form* form, _FldS* field, uint32_t position = 0, uint32_t line = 0) {
     uint32_t left = 1, top = 1;
     VsGetViewPortOrgF(FormScreenH(form), &left, &top);
@@ -88,7 +88,7 @@ class WithForms : public WithLines {
   }
 
   static std::string Value(_FldS* field) { return platform::Utf8(TrimRight(field->value)); }
-  // A line of the screen, with one blank for each run of them.
+  // Returns a line of the screen, with one blank in place of several.
   static std::string Shown(Form* form, uint32_t line) {
     platform::driver::Pump();
     std::u16string text(1000, 0);
@@ -108,7 +108,8 @@ class WithForms : public WithLines {
     EXPECT_TRUE(before == platform::driver::TakePicture(frame).pixels);
   }
 
-  // "-NO +NAME ?2 =2 !NO": fields left and entered, rows asked for and reached, fields that were explained.
+  // Returns what has happened since the last call, such as "-NO +NAME ?2 =2 !NO": fields left (-) and entered
+  // (+), rows asked for (?) and reached (=), and fields with an error (!).
   std::string TakeMoves() { return std::exchange(moves_, {}); }
 
   platform::Handle window_ = CreateTestWindow({.place = {0, 0, 760, 540}});
@@ -125,7 +126,7 @@ class WithForms : public WithLines {
     if (event == kEventBeforeRowChange) note("?" + number);
     if (event == kEventRowChanged) note("=" + number);
     const auto handler = handler_;
-    // The texts of messages are the application's, and there is none.
+    // Only an application has texts for messages, and these tests have none.
     if (event == kEventErrorMessage) return kProgrammerRefused;
     if (event == kEventRowChanged && !handler) return 1;  // no record stands behind the rows
     return handler ? handler(event, object, argument) : 0;

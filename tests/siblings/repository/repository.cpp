@@ -7,7 +7,7 @@
 namespace siblings {
 namespace {
 
-// The error when a text cannot be prepared, else "".
+// Returns the error if a text can't be prepared, or else an empty text.
 std::string Complaint(_DbConnectS* connection, const char16_t* text) {
   DbCursor cursor;
   if (cursor.Open(connection, text, kReportNever) == kSuccess) return "";
@@ -51,7 +51,7 @@ TEST_ON_BOTH(Repository, TakesEveryStatementOfTheKernel) {
 
 class Sample : public WithSmallShop {
  protected:
-  // Every row of a query of up to two texts, "a|b".
+  // Returns every row of a query with up to two columns, "a|b" each.
   static std::vector<std::string> All(_DbConnectS* connection, const char16_t* text) {
     std::vector<std::string> rows;
     DbCursor cursor;
@@ -75,13 +75,13 @@ TEST_ON_BOTH(Sample, HasSqlCommandsThatRunWhereTheyAreUsed) {
   ASSERT_EQ(commands.Define(2, text), kSuccess);
   int count = 0;
   for (; DbFetchF(commands) == kSuccess; ++count) {
-    bool is_kernels = name.text[0] == u'$';  // the others are the fields'
+    bool is_kernels = name.text[0] == u'$';  // the others belong to fields
     EXPECT_EQ(Complaint(is_kernels ? DbVltConnH() : DbDataConnH(), text.Cut()), "");
   }
   EXPECT_EQ(count, 27);
 }
 
-// What the kernel would complain about, or silently leave out.
+// The queries find what the kernel would complain about, or silently leave out.
 TEST_F(Sample, IsCompleteInItself) {
   const std::vector<std::string> none;
   EXPECT_EQ(

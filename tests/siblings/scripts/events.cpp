@@ -1,4 +1,4 @@
-// Where scripts hear each event.
+// These tests tell where scripts hear each event.
 #include "siblings/scripts/events.h"
 
 #include "siblings/scripts.h"
@@ -16,7 +16,7 @@ class ScriptEvents : public WithForms {
     SptSetNativeEngineF();
   }
 
-  // Whether the place is one where the event happens.
+  // Attaches a script to the event at this place. Returns whether the event can happen there.
   bool Attach(uint32_t event, const std::u16string& place) {
     const std::u16string name = u"$EVENT" + platform::Utf16(std::to_string(event)) + place;
     SptRegisterNativeF(name.c_str(),

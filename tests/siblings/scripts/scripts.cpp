@@ -41,7 +41,7 @@ class ScriptTest : public WithInstance {
     SptSetNativeEngineF();
   }
 
-  // A script that tells that it ran.
+  // Adds a script that notes that it has run.
   static void Add(
       const std::u16string& name, uint64_t answer = 0, std::function<void()> work = [] {}) {
     SptRegisterNativeF(name.c_str(), [=](uint32_t, void*, void*, uint64_t& given) {
@@ -113,7 +113,7 @@ TEST_F(ScriptTest, EventsGoFromTheNarrowestScriptToTheHost) {
   EXPECT_EQ(PrgRegisterEventHandlerP(nullptr), HostHandler);
 }
 
-// That of a join is its result, which comes as the argument.
+// The standard answer to the event after a join is the join's result, which comes as the argument.
 TEST_F(ScriptTest, AnEventKeepsItsStandardAnswerUntilAScriptChangesIt) {
   _FldEventInfoS info = {nullptr, AddField({.group = u"CUST", .name = u"NAME"})};
   Add(u"$PROGINIT");
@@ -160,7 +160,7 @@ TEST_F(ScriptTest, WhatDoesNotCompileIsCountedAndTraced) {
   TraceCollectLines(nullptr);
 }
 
-// What reads goes on, and so does the end of the program.
+// Reading goes on although a script has failed, and so does the end of the program.
 TEST_F(ScriptTest, AScriptThatFailsIsToldAndRefusesWhatItCan) {
   const std::pair<std::function<void()>, std::u16string> failures[] = {
       {[] { throw std::runtime_error("a mistake"); }, u"a mistake"},
@@ -192,7 +192,8 @@ TEST_F(ScriptTest, AFailureThatRepeatsForEachRowIsToldOnce) {
   CurrentProgram()->redirection.script_error = [](void* context, const char16_t*, const char16_t*,
                                                   const char16_t*, int32_t, int32_t) {
     ++*static_cast<uint32_t*>(context);
-    PrgTriggerEventUl(kEventGrpAfterDbToValue, u"CUST", nullptr);  // the window draws what is below it
+    // The box lets the window below it be drawn, which raises the event again.
+    PrgTriggerEventUl(kEventGrpAfterDbToValue, u"CUST", nullptr);
   };
   Add(u"$GRPAFTERDBTOVAL", 0, [] { throw std::runtime_error("a mistake"); });
   Compile();
@@ -221,7 +222,8 @@ TEST_F(ScriptTest, HandsOutOnlyEventChannelsThatAreOn) {
   EXPECT_EQ(SptGetEventTraceH(0), nullptr);
 }
 
-// Its scripts handle the event that their text begins with, and the saved form is that text.
+// An engine for scripts that handle the event with whose number their text begins. Their saved form is that
+// text.
 class NumberEngine : public ScriptEngine {
  public:
   std::u16string_view Name() const override { return u"numbers"; }

@@ -27,7 +27,7 @@ ResultCode Parse(const std::string& bytes) {
   return result;
 }
 
-// Stands in the document element.
+// Returns a reader that stands in the document element.
 Xml::Owner Reading(const std::string& bytes) {
   Xml::Owner reader;
   EXPECT_EQ(Xml::CreateReaderFromMemF(bytes.data(), bytes.size(), false, &reader), kSuccess);

@@ -31,7 +31,7 @@ class ControlLoading : public WithSmallShop {
   static constexpr const char16_t* kGroup = u"STANDINGORDER";
   static constexpr uint32_t kControls = 31;
 
-  // As the next start of the program.
+  // Loads the program in a new data instance, as its next start does.
   void Load(uint32_t language = 2) {
     boxes_.reset();
     MisCleanUpTaskV(0);

@@ -179,7 +179,7 @@ TEST_F(ControlValues, ARefusedCharacterLeavesNoOtherNumber) {
     uint32_t type;
     char16_t decimal, thousands;
     const char16_t* typed;
-    const char* stored;  // null: refused
+    const char* stored;  // null if the value is refused
   } kCases[] = {
       {kFldDecimal, u',', u' ', u"12.50", "12.5"}, {kFldDecimal, u',', u'.', u"12.50", nullptr},
       {kFldDecimal, u',', u'.', u"1.250", "1250"}, {kFldDecimal, u'.', u',', u"1,234.5", "1234.5"},
@@ -227,7 +227,7 @@ TEST_F(ControlValues, APasteIsTakenWholeOrNotAtAll) {
   EXPECT_EQ(ValueOf(day), u"2024/12/31");
 }
 
-// Handlers show the record again, colour the control or make its window anew.
+// While the user types, handlers show the record again, colour the control or make its window anew.
 TEST_F(ControlValues, TypingGoesOnWhereItWas) {
   _FldS* field = AddField({});
   _FldS* phone =

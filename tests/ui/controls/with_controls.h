@@ -26,7 +26,7 @@ class WithControls : public virtual WithInstance {
     MisFindCurMasterP()->main_window = main_window_;
     running_ = this;
     PrgRegisterEventHandlerP([](uint32_t event, void*, void* argument, uint64_t* answer) {
-      if (event == kEventErrorMessage) *answer = kProgrammerRefused;  // the texts are the application's
+      if (event == kEventErrorMessage) *answer = kProgrammerRefused;  // only an application has the texts
       if (event == kEventFldAnswerChanged) running_->reasons_.push_back(reinterpret_cast<uint64_t>(argument));
       if (const auto handler = running_->on_event_) handler(event);
     });
@@ -77,7 +77,8 @@ class WithControls : public virtual WithInstance {
     platform::driver::Pump();
   }
 
-  std::vector<uint64_t> reasons_, commands_;  // of changed answers; that the main window got
+  // The reasons of changed answers, and the commands that the main window got.
+  std::vector<uint64_t> reasons_, commands_;
   std::function<void(uint32_t event)> on_event_;
   ShownBoxes boxes_;
   Handle main_window_ = CreateTestWindow(

@@ -100,7 +100,7 @@ TEST_F(FileEditor, SavesALineThatNobodyHasChangedByteForByte) {
   }
 }
 
-// Each is kept beside the old file, or where there is room.
+// A text that can't be saved is kept in a new file beside the old one, or elsewhere if there is no room.
 TEST_F(FileEditor, LosesNoTextThatCannotBeSaved) {
   const std::string long_line(21, 'x');
   const struct {

@@ -113,7 +113,8 @@ TEST_F(MemoEditor, InAnEditorWindowTheUnreadRestIsKept) {
 TEST_F(MemoEditor, AnEditorWindowKeepsWhatNobodyHasTouched) {
   field_->NewValue().Put(u"a\tb\nlong words here\r\n\tend  \n\n");
   ASSERT_EQ(FldOpenMemoInVsF(window_, nullptr, field_, 12, 9, nullptr), kSuccess);
-  for (const uint32_t key : {VK_DOWN, VK_DOWN}) PressKey(key);  // to what the first line had no room for
+  // The caret goes to the words that had no room in the line above.
+  for (const uint32_t key : {VK_DOWN, VK_DOWN}) PressKey(key);
   TypeText(u"im, th");
   Pump();
   EXPECT_EQ(FldCloseMemoF(), kSuccess);
@@ -128,7 +129,7 @@ TEST_F(MemoEditor, AnEditorWindowNeitherShowsNorKeepsAPassword) {
   EXPECT_EQ(TextOf(VswGetVsEdtVsH(editor)), "");
   TypeText(u"new");
   Pump();
-  // Another memo closes it.
+  // Opening another memo closes this one.
   EXPECT_EQ(FldOpenMemoInVsF(window_, nullptr, field_, 10, 3, nullptr), kSuccess);
   EXPECT_EQ(Utf8(secret->Value().Text()), "new\r");
   EXPECT_EQ(FldCloseMemoF(), kSuccess);

@@ -12,7 +12,7 @@ using namespace siblings;
 
 class ClassicEditor : public WithForms {
  protected:
-  // The only field of a form, with its value selected.
+  // Opens a form with this field alone, and selects its value.
   void Edit(NewField definition, const char16_t* value) {
     FormFreeF(form_);
     const std::u16string group = u"E" + Utf16(std::to_string(++groups_));
@@ -22,7 +22,8 @@ class ClassicEditor : public WithForms {
     FormSetFldValF(form_, field_, value, false, kReasonCaller, true);
     FormResetEditF(form_);
   }
-  // "<" ">" "^" "$": left, right, home, end; "[" "]" the first two with Shift; "~" delete; "|" insert.
+  // Presses keys. "<" ">" "^" "$" stand for left, right, home and end; "[" "]" for the first two with Shift;
+  // "~" for delete, "|" for insert.
   void Keys(std::u16string_view keys) {
     const std::map<char16_t, uint32_t> named = {{u'<', kKeyLeft},
                                                 {u'>', kKeyRight},
@@ -96,7 +97,8 @@ TEST_F(ClassicEditor, KeysChangeValueAndCellsInStep) {
   }
 }
 
-// Its text ends before the value does: the sign takes no room.
+// Without a sign, the masked number is shorter than the value's room. What is typed after it must not be
+// lost.
 TEST_F(ClassicEditor, AMaskedNumberGrowsAtItsEnd) {
   Edit({.type = kFldDecimal, .size = 9, .decimals = 2, .display_mask = u"##,###.##"}, u"");
   for (const bool is_validated : {false, true}) {

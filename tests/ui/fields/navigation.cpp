@@ -4,6 +4,7 @@
 
 namespace {
 
+// The fields stand in these places:
 //   A   B   C
 //     D     E
 //   F

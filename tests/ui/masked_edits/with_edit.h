@@ -33,7 +33,7 @@ class WithEdit : public ControlParent {
     Send(edit, platform::EM_GETSEL, reinterpret_cast<int64_t>(&ends[0]), &ends[1]);
     return ends;
   }
-  // The notifications but those of painting.
+  // Returns the notifications since the last call, except those of painting.
   Numbers Changes() {
     Numbers codes = Told();
     std::erase(codes, platform::EN_UPDATE);

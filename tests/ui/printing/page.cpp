@@ -27,7 +27,7 @@ TEST_F(PrintPages, WrapBeforeWritingAndSendOneBytePerCell) {
   const std::pair<const char16_t*, const char*> cases[] = {
       {u"abcd", "abcd||#"},
       {u"abcde", "abcd|e|#"},
-      {u"abcdefghi", "abcd|efgh|#i||#"},  // the character that begins a page keeps it
+      {u"abcdefghi", "abcd|efgh|#i||#"},  // the character that begins a page is not lost
       {u"a\r\nb\r", "a|b|#"},
       {u"\b\bab\bc", "ac||#"},
       {u"\u010C\u011B\033\u00E9", "??\033\xE9||#"},
@@ -150,7 +150,7 @@ TEST_F(PrintPages, APageThatIsFullNeedsNoSecondEnd) {
     PrtPrintStrV(bill);
     PrtSkipPageV();
   }
-  PrtSkipPageV();  // an empty page that is meant
+  PrtSkipPageV();  // prints a page that is empty on purpose
   const std::string text = CloseRaw();
   EXPECT_EQ(std::ranges::count(text, '#'), 3);
   EXPECT_THAT(text, testing::ContainsRegex("one.two.three.#[^#]*four[^#]*#[^#]*#$"));
@@ -165,7 +165,8 @@ TEST_F(PrintPages, AStoppedJobLeavesNoFileAndTheNextOnePrints) {
     for (int page = 1; page <= 5; ++page) {
       if (page == 3) {
         stop();
-        std::this_thread::sleep_for(std::chrono::milliseconds(60));  // messages are looked for every 50
+        // The printing looks for messages every 50.
+        std::this_thread::sleep_for(std::chrono::milliseconds(60));
       }
       PrtPrintStrV(u"text");
       PrtSkipPageV();
@@ -180,7 +181,8 @@ TEST_F(PrintPages, AStoppedJobLeavesNoFileAndTheNextOnePrints) {
   ASSERT_TRUE(PeekMessageW(message, nullptr, WM_QUIT, WM_QUIT, PM_REMOVE));
   EXPECT_EQ(message.wparam, 7u);
 
-  CurrentProgram()->redirection.display_text = [](void*, const char16_t*) {};  // no dialog resets the state
+  // Without a dialog, nothing else resets the state.
+  CurrentProgram()->redirection.display_text = [](void*, const char16_t*) {};
   ASSERT_EQ(PrtOpenVPPViaUsrF(u"Next", 80, 20, nullptr), kSuccess);
   PrtPrintStrV(u"text");
   EXPECT_EQ(PrtCloseVPPF(kPrtFinish), kSuccess);

@@ -52,7 +52,7 @@ class StandardReports : public WithProgram {
     platform::RecordDrawing(true);
   }
 
-  // The pages of one of two copies, which are to be equal.
+  // Prints two copies, which must be equal, and returns the pages of one.
   std::vector<Lines> PrintTwice(void (*report)(const char16_t*)) {
     QueueSteps({step::SetText(kPrintCopies, u"2"), step::Press(platform::IDOK)});
     report(u"Customers");

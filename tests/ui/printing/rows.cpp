@@ -87,14 +87,15 @@ TEST_F(ReportRows, HandlersLeaveFieldsOutAndRepeatOthers) {
   EXPECT_EQ(CloseRaw(), "Wolfes   42        Rome|||#");
 }
 
-// As a host prints them: the footer carries over what a handler has added up behind each row.
+// The footer shows what a handler has added up after each row, as the reports of a host do.
 TEST_F(ReportRows, AFooterOfAnyHeightKnowsTheRowsAboveIt) {
   uint32_t sum = 0;
   on_event_ = [&](uint32_t event, void* field, uint64_t argument, uint64_t&) {
     if (event == kEventReportColumn && !field && argument == kPrtPhaseRowEnd) ++sum;
     if (event == kEventPageFlushed) PrtPrintStrV(Utf16("Sum" + std::to_string(sum)).c_str());
   };
-  for (const uint32_t columns : {24, 12, 11, 10})  // rows wrap from 12 on, and behind a full line from 11 on
+  // Rows wrap with 12 columns or fewer, after a full line with 11 or fewer.
+  for (const uint32_t columns : {24, 12, 11, 10})
     for (const uint32_t footer : {1, 2, 4}) {
       SCOPED_TRACE(testing::Message() << columns << ", " << footer);
       sum = 0;

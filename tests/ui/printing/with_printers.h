@@ -1,4 +1,4 @@
-// Two printers, the raw device, and a program that notes and answers the events of printing.
+// A fixture with two printers, the raw device, and a program that notes and handles the events of printing.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -20,7 +20,8 @@
 
 using Lines = std::vector<std::string>;
 
-// The texts of a printed sheet at their places in the grid of its font, without empty lines at the end.
+// Returns the texts of a printed sheet at their places in the grid of its font, without empty lines at the
+// end.
 inline Lines LinesOf(const std::vector<platform::DrawingCall>& sheet) {
   std::vector<std::u16string> grid;
   for (const platform::DrawingCall& call : sheet) {
@@ -77,7 +78,8 @@ class WithPrinters : public virtual WithInstance {
     WriteTable(columns, lines);
     ASSERT_EQ(PrtOpenVPPForPRNF(), kSuccess);
   }
-  // Closes the job. "|" ends a line and "#" a page.
+  // Closes the job and returns what it has printed, with "|" at the end of each line and "#" at that of each
+  // page.
   std::string CloseRaw() {
     EXPECT_EQ(PrtCloseVPPF(kPrtFinish), kSuccess);
     std::ifstream file(folder_ / "raw");
@@ -92,7 +94,7 @@ class WithPrinters : public virtual WithInstance {
                                  [](const auto& file) { return file.path().extension() == ".pdf"; });
   }
 
-  // The words of the only document, which goes. An option of pdftotext tells their places, too.
+  // Returns the words of the only document, and deletes it. An option of pdftotext adds their places.
   std::string TakeWords(const std::string& option = "-layout") const {
     EXPECT_EQ(CountDocuments(), 1u);
     const std::string documents = folder_.string() + "/*.pdf";

@@ -24,7 +24,7 @@ class WithScreens : public virtual WithInstance {
     return screen;
   }
 
-  // "|" ends each line.
+  // Returns the screen's text, with "|" at the end of each line.
   static std::string TextOf(_VsScrnS* screen) {
     std::u16string text(10000, 0);
     EXPECT_EQ(VsGetVsTxtF(screen, text.data(), 10000), kSuccess);
@@ -38,7 +38,8 @@ class WithScreens : public virtual WithInstance {
     return cursor;
   }
 
-  // What has been scrolled, inverted and repainted in parts equals a fresh painting.
+  // Expects that a window which was scrolled, inverted and repainted in parts looks as if it were painted
+  // anew.
   static void ExpectNoStalePixels(platform::Handle window) {
     platform::UpdateWindow(window);
     const auto before = platform::driver::TakePicture(window).pixels;
