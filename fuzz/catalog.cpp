@@ -1,4 +1,4 @@
-// Connection catalogs of every generation. The fuzzer sees them with plain records.
+// Fuzzes connection catalogs of every generation. The fuzzer sees them with plain records.
 #include "fuzz/fixture.h"
 #include "tests/environment/connections/catalog_fixture.h"
 #include "tests/support/desktop_driver.h"

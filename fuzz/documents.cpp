@@ -1,4 +1,4 @@
-// Documents of records, in all three forms. The first byte says which.
+// Fuzzes documents of records, in all three forms. The first byte tells the form.
 #include "fuzz/fixture.h"
 #include "siblings/test_hooks.h"
 #include "tests/rowsets/with_trees.h"

@@ -1,4 +1,4 @@
-// The local copies of an application's modules.
+// Fuzzes the local copies of an application's modules.
 #include "fuzz/fixture.h"
 #include "modules/loading/sections.h"
 #include "tests/support/modules.h"

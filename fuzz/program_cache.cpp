@@ -1,4 +1,4 @@
-// The local copy of a program: its description, tables, and what its users have saved.
+// Fuzzes the local copy of a program: its description, tables, and what its users have saved.
 #include "fuzz/fixture.h"
 #include "program/loading/program_file.h"
 #include "tests/support/program.h"

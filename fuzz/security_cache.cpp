@@ -1,4 +1,4 @@
-// The local copy of the rights.
+// Fuzzes the local copy of the rights.
 #include "fuzz/fixture.h"
 #include "program/security/lists.h"
 #include "tests/support/program.h"
@@ -21,7 +21,7 @@ class SecurityCache : public ReaderOn<WithProgram> {
     PutBody(kPath, kMVltSecuritySignature, bytes);
     const security::HostMemory memory(nullptr, nullptr);
     security::Lists lists(memory);
-    // What has been read can be written, and comes back.
+    // Rights that could be read must be writable, and readable again.
     if (security::ReadCacheFile(kPath, nullptr, lists) && security::WriteCacheFile(kPath, {}, lists)) {
       security::Lists again(memory);
       if (!security::ReadCacheFile(kPath, nullptr, again)) std::abort();

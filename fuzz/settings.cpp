@@ -1,4 +1,4 @@
-// Settings files: the user's own, and those that programs share.
+// Fuzzes settings files: the user's own, and those that programs share.
 #include "fuzz/fixture.h"
 #include "platform/ini_file.h"
 #include "tests/platform/drive.h"

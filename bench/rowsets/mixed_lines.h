@@ -15,8 +15,8 @@
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/ginstline.h"
 
-// The tables M (masters) and D (their details), open through the kernel and plainly. The card is the list M,
-// with the list D below it where there are details; with `one_master` it is the record M instead.
+// The tables M (masters) and D (their details), open through the kernel and through plain SQLite. The card is
+// the list M, with the list D below it where there are details; with `one_master` it is the record M instead.
 struct MixedLines {
   MixedLines(int64_t masters, int64_t details_each, bool one_master = false) {
     const std::string columns =

@@ -90,14 +90,15 @@ Step Close();
 struct MenuChoice {
   uint32_t command;  // the item's command, where `path` is empty
   std::vector<std::u16string>
-      path;  // texts from the outermost menu inwards, without "&" and what follows a tab
+      path;  // the texts from the outermost menu inwards, without "&" and what follows a tab
 };
 
 // The logs keep the latest entries (kMostLogged).
 std::vector<LoggedDialog> DialogLog();
 std::vector<LoggedMenu> MenuLog();
 std::vector<ModalInfo> Unanswered();
-void OnUnanswered(std::function<void(const ModalInfo&)> tell);  // called then; a test may fail in it
+// Called for each of these; a test may fail in it.
+void OnUnanswered(std::function<void(const ModalInfo&)> tell);
 
 // ---- Looking
 

@@ -76,7 +76,7 @@ class HashCollections : public WithInstance {};
 using Kinds = testing::Types<ListFunctions, ArrayFunctions>;
 TYPED_TEST_SUITE(HashCollections, Kinds);
 
-// Items come and go in tables so small that most keys meet others on their way, then in growing ones.
+// Items come and go in tables so small that most keys collide with others, and then in growing ones.
 TYPED_TEST(HashCollections, HoldOneItemForEachKeyInTheOrderOfArrival) {
   std::mt19937 random(1);
   for (uint32_t keys : {6u, 11u, 300u, 3000u}) {

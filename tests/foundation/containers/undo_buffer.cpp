@@ -311,9 +311,9 @@ TEST_F(UndoBuffers, ReportBrokenLinksAndGoOnWithWhatIsLeft) {
     std::string added;
     std::vector<std::string> left;
   } cases[] = {
-      {1, 2, "d", {"d"}},                                         // the current record can't be found
-      {2, 1, "d", {"a", "d"}},                                    // nor those that the new one replaces
-      {1, 3, std::string(40, 'd'), {"c", std::string(40, 'd')}},  // nor the second oldest
+      {1, 2, "d", {"d"}},       // the current record can't be found
+      {2, 1, "d", {"a", "d"}},  // the records that the new one replaces can't be found
+      {1, 3, std::string(40, 'd'), {"c", std::string(40, 'd')}},  // the second oldest record can't be found
   };
   for (auto& [broken_record, current, added, left] : cases) {
     ShownBoxes boxes;

@@ -26,9 +26,9 @@ class Counter : public Control {
     if (message != WM_KEYDOWN) return DefWindowProcW(window_, message, wparam, lparam);
     ++count;
     if (!Notify(EN_CHANGE)) {
-      EXPECT_EQ(count, 1);  // the object is still there,
+      EXPECT_EQ(count, 1);  // the object still exists,
       EXPECT_EQ(live_controls, 1);
-      return -1;  // but its window is not
+      return -1;  // but its window doesn't
     }
     return count;
   }
