@@ -37,7 +37,7 @@ u16string_view InDecimal(uint32_t number, PartBuffer& buffer) {
   return {start, end};
 }
 
-// A database may keep the 32 bits signed. Nothing for a number that has more.
+// Returns the 32 bits of a number, which a database may keep as a signed one, or nothing when it has more.
 std::optional<uint32_t> BitsOf(const char16_t* number) {
   const auto is_digit = [](char16_t c) { return platform::iswdigit(c) || c == u'-'; };
   if (!std::ranges::all_of(TrimLeft(TrimRight(TextOrEmpty(number))), is_digit)) return {};
@@ -46,7 +46,7 @@ std::optional<uint32_t> BitsOf(const char16_t* number) {
   return static_cast<uint32_t>(value);
 }
 
-// From the end: that is where the codes of one list differ.
+// Compares from the end, since that is where the codes of one list differ.
 bool EqualInCapitals(u16string_view a, u16string_view b) {
   return a.size() == b.size() && std::equal(a.rbegin(), a.rend(), b.rbegin(), [](char16_t x, char16_t y) {
            return x == y || platform::towupper(x) == platform::towupper(y);
@@ -75,7 +75,7 @@ uint32_t KindOfEntry(bool was_found, const ChoiceReader& reader) {
   return reader.has_description() ? kChoiceWithDescription : kChoiceWithoutDescription;
 }
 
-// The entry's own value or the implied one, which for the types without numbers is `code`.
+// Returns the entry's own value, or the implied one, which for the types without numbers is `code`.
 u16string_view ValueOf(const ChoiceReader& reader, uint32_t type, u16string_view code, PartBuffer& buffer) {
   if (!reader->value.empty()) return reader->value;
   if (type == kFldNumericChoice || type == kFldLogical) return InDecimal(reader.index() + 1, buffer);
@@ -89,7 +89,7 @@ bool IsByLanguage(_CmpMethodWithDefE method) {
   return order == kCompareByLanguage;
 }
 
-// Steps to the first entry whose `part()` is found under the method when `wanted` is looked for.
+// Steps to the first entry whose `part()` equals `wanted` by the rules of the method.
 template <class Part>
 bool FindPart(ChoiceReader& reader, u16string_view wanted, _CmpMethodWithDefE method, Part part) {
   if (IsByLanguage(method)) {
@@ -110,7 +110,7 @@ bool FindValue(ChoiceReader& reader, uint32_t type, u16string_view value,
                   [&] { return ValueOf(reader, type, reader->code, buffer); });
 }
 
-// Of two values that differ in their case only, each has its own entry.
+// Steps to the entry with exactly this value or, if there is none, to one whose value differs in case only.
 bool FindOwnValue(ChoiceReader& reader, uint32_t type, u16string_view value) {
   PartBuffer buffer;
   if (reader.Find([&] { return ValueOf(reader, type, reader->code, buffer) == value; })) return true;
@@ -118,7 +118,7 @@ bool FindOwnValue(ChoiceReader& reader, uint32_t type, u16string_view value) {
   return FindValue(reader, type, value);
 }
 
-// To a language "A-" is "A+": an entry that is equal wins over an earlier one that is only equivalent.
+// Searches for an equal entry first, and then for an equivalent one: to a language "A-" is the same as "A+".
 template <class Search>
 uint32_t FindEqualFirst(_CmpMethodWithDefE method, Search search) {
   if (IsByLanguage(method)) {
@@ -128,14 +128,14 @@ uint32_t FindEqualFirst(_CmpMethodWithDefE method, Search search) {
   return search(method);
 }
 
-// Where the code is the implied value.
+// Returns the value that a code stands for when its entry has no value of its own.
 u16string_view ImpliedBy(u16string_view code, ChoiceRules rules, PartBuffer& buffer) {
   return rules.upper_case_codes ? InCapitals(code, buffer) : code;
 }
 
 // ---- Typed codes
 
-// `typed` has found this code.
+// Gives a typed text the case of the code that was found for it.
 void TakeCaseOf(u16string_view code, char16_t* typed) {
   while (*typed == kBlank) ++typed;
   for (char16_t c : TrimLeft(code)) {
@@ -158,9 +158,10 @@ bool HasItem(const char16_t* screen_value, ChoiceRules rules, u16string_view cod
   return !code.empty() && FindChoiceCode(items, code);
 }
 
-// ---- Conversions. They answer whether everything had an entry.
+// ---- Conversions. They return whether everything had an entry.
 
-// Joins the items of a multiple-choice value. From the first that does not fit, all are left out.
+// Joins the items of a multiple-choice value. The first one that does not fit is left out, and so are all
+// after it.
 class JoinedItems {
  public:
   JoinedItems(char16_t* buffer, uint32_t length) : sink_(buffer, length) {}

@@ -1,8 +1,8 @@
 // A choice list as an object (zqkrnl/kxchoicelst.h).
 //
-// The own text is a kernel block and the field lives in a data instance, but the host decides when the object
-// goes. So every object that has either is registered in that instance, whose end makes it an orphan: without
-// type, text and field, for good.
+// An object's own text is a kernel block and the field lives in a data instance, but the host decides when
+// the object goes. So every object that has either is registered in that instance, whose end makes it an
+// orphan: without type, text and field, for good.
 #include "zqkrnl/kxchoicelst.h"
 
 #include "fields/choices/choice_task.h"
@@ -24,7 +24,7 @@ void FreeText(char16_t* text) {
   if (text) Expect(MemFreeF(text), Place(Module::KXChoiceLst, 1));
 }
 
-// It is created, and the field that it was attached to, if any, still lives.
+// Whether the object has been created, and its field, if it was attached to one, still lives.
 bool CanChange(const KXChoiceLst& object, const _FldS* attached) {
   return object.GetTypeU() != 0 && object.GetFldH() == attached;
 }
@@ -37,7 +37,7 @@ ResultCode HandPart(const char16_t* list, uint32_t index, u16string_view ChoiceE
   return was_found ? kSuccess : kNotFound;
 }
 
-// From the form that a mode of PopupF names to a screen value, and back.
+// These two convert an answer in the form that the mode of PopupF names to a screen value, and back.
 
 void AnswerToCodes(const char16_t* list, uint32_t type, uint32_t mode, const char16_t* answer,
                    char16_t* codes, uint32_t length) {
@@ -78,7 +78,7 @@ void KXChoiceLst::JoinInstance() {
   if (current && !task_) current->Register(this);
 }
 
-// While another instance is current, the block stays until its own ends.
+// While another data instance is current, the block stays until its own instance ends.
 void KXChoiceLst::FreeOwnText() {
   if (task_ && task_ == _ChoiceTaskS::Current()) FreeText(own_text_);
   own_text_ = nullptr;
@@ -316,7 +316,8 @@ ResultCode KXChoiceLst::PopupF(WindowHandle parent, char16_t* answer, const char
     if (answer && size > 0) answer[0] = 0;
     return error;
   }
-  // The dialog works on a copy: the list may change while it is open. The codes lie behind it.
+  // The dialog works on a copy: the list may change while it is open. The codes lie after it in the same
+  // block.
   u16string_view original = TextOrEmpty(GetChoiceListPsz());
   const auto length = static_cast<uint32_t>(original.size());
   char16_t* list = NewText(uint64_t{length} * 2 + 1);

@@ -21,7 +21,7 @@ namespace {
 constexpr uint32_t kSortedRows = Place(Module::CHOICE, 14);
 constexpr int64_t kNoRow = LB_ERR, kSeveralCancelled = -2;
 
-// Copies: the caller's texts may change while the dialog is open.
+// What a dialog works on. The list and the value are copies, since the caller's may change while it is open.
 struct Choosing {
   std::u16string list, value;  // the value is padded to the caller's length
   const char16_t* title;
@@ -30,8 +30,8 @@ struct Choosing {
 
 int64_t AsParameter(const void* address) { return reinterpret_cast<int64_t>(address); }
 
-// That of the value; else the first whose code or description begins like it, or the first of all. Enter
-// takes what is selected.
+// Returns the row to select: that of the value, else the first whose code or description begins like it, else
+// the first of all. Enter takes the selected row.
 uint32_t RowFor(const Choosing& choosing, ChoiceRules rules) {
   if (ChoiceReader entry(choosing.list.c_str(), rules); FindTypedCode(entry, choosing.value))
     return entry.index();
@@ -45,7 +45,7 @@ uint32_t RowFor(const Choosing& choosing, ChoiceRules rules) {
              : 0;
 }
 
-// Answers the width of the widest row.
+// Fills the list box and returns the width of its widest row.
 int32_t FillRows(Handle dialog, const Choosing& choosing) {
   const Handle rows = GetDlgItem(dialog, kChoiceRows);
   const TextMeasure measure(reinterpret_cast<Handle>(SendMessageW(rows, WM_GETFONT, 0, 0)));
@@ -76,7 +76,7 @@ void MoveAndEnlarge(Handle window, Handle parent, int32_t to_the_right, int32_t 
              true);
 }
 
-// What the last row in view lacks.
+// Returns the height that the list box lacks to show its last visible row whole.
 int32_t MissingHeight(Handle rows) {
   Rect room, row;
   GetClientRect(rows, room);

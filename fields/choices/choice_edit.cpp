@@ -1,4 +1,4 @@
-// Changing choice lists (zqkrnl/choice.h).
+// Changes choice lists (zqkrnl/choice.h).
 //
 // Editing works on the text itself and leaves the other entries as they are written. Sorting and merging take
 // the lists apart into an EntryArray and write all entries anew.
@@ -12,7 +12,8 @@ namespace {
 
 using std::u16string_view;
 
-// `write` is called twice: to measure, and to fill the new kernel block. Null without memory.
+// Returns a new kernel block with what `write` writes, or null without memory. `write` is called twice: to
+// measure, and to fill the block.
 template <class Write>
 char16_t* NewTextWrittenBy(Write write) {
   TextSink measure;
@@ -30,7 +31,7 @@ ChoiceEntry EntryOf(const char16_t* value, const char16_t* code, const char16_t*
   return {TextOrEmpty(value), TextOrEmpty(code), TextOrEmpty(description)};
 }
 
-// Writes the entry as the one behind those that the reader has read.
+// Writes the entry after those that the reader has read.
 void WriteBehind(const ChoiceReader& reader, TextSink& sink, const ChoiceEntry& entry, ChoiceRules rules) {
   if (reader.lacks_separator()) sink.Write(u',');
   WriteChoiceEntry(sink, entry, rules);
@@ -38,7 +39,7 @@ void WriteBehind(const ChoiceReader& reader, TextSink& sink, const ChoiceEntry& 
 
 // ---- Array form
 
-// The three parts lie behind each other.
+// An entry whose three parts follow each other in memory.
 struct PackedEntry {
   const char16_t* parts;
   uint8_t value_length, code_length, description_length;
@@ -52,7 +53,7 @@ static_assert(kChoicePartLength <= UINT8_MAX);
 
 using Entries = std::span<PackedEntry>;
 
-// One kernel block: the entries of a list | spare entries | the parts.
+// The entries of a list in one kernel block: entries | spare entries | their parts.
 class EntryArray {
  public:
   EntryArray(const char16_t* list, ChoiceRules rules, size_t spare = 0) {
@@ -124,7 +125,8 @@ uint32_t SortOrderOf(uint32_t merge_type) {
   return order;
 }
 
-// Moves to the front, in their order, the entries whose codes `others` has or lacks. `others` gets sorted.
+// Moves the entries whose codes `others` has, or lacks, to the front and returns them in their order.
+// `others` gets sorted.
 Entries Select(Entries entries, bool when_known, Entries others, CodeOrder order) {
   Sort(others, order);
   auto end = std::remove_if(entries.begin(), entries.end(), [&](const PackedEntry& entry) {

@@ -1,4 +1,4 @@
-// Choice lists from the rows of a statement.
+// Makes choice lists from the rows of a statement.
 #include <array>
 #include <optional>
 #include <vector>
@@ -22,10 +22,10 @@ constexpr uint32_t kNotClosed = Place(Module::CHOICE, 12), kNotFreed = Place(Mod
 enum Part { kValue, kCode, kDescription, kState, kParts };
 constexpr std::u16string_view kDestinations[kParts] = {u"$VAL", u"$CODE", u"$DESC", u"$STATE"};
 
-// The column of each part, from 1; 0 for a part without one.
+// The number of each part's column, counted from 1; 0 for a part without one.
 using Columns = std::array<uint32_t, kParts>;
 
-// None after a message.
+// Tells which column holds which part. Returns nothing when a message has told the user why that is unclear.
 std::optional<Columns> ColumnsOf(_FVSqlS* statement) {
   constexpr Columns kByCount[] = {{0, 1, 0, 0}, {0, 1, 2, 0}, {1, 2, 3, 0}, {1, 2, 3, 4}};
   const int32_t destinations = DbIntoCountI(statement);
@@ -50,11 +50,11 @@ std::optional<Columns> ColumnsOf(_FVSqlS* statement) {
   return std::nullopt;
 }
 
-// The outputs of a statement, which may stay open longer than they live.
+// The buffers that a statement fills. It may stay open after they are gone.
 struct Row {
   ~Row() { DbForgetBufV(this, sizeof *this); }
 
-  // Nobody needs the state.
+  // The column of the state is not read, since nobody needs it.
   ResultCode Define(_FVSqlS* statement, const Columns& columns) {
     ResultCode result = kSuccess;
     for (uint32_t part = 0; part < kState && !result; ++part) {
@@ -80,7 +80,7 @@ class GrowingList {
     for (const Piece& piece : pieces_) Expect(MemFreeF(piece.text), kNotFreed);
   }
 
-  // False without memory.
+  // Returns false without memory.
   bool Add(const ChoiceEntry& entry) {
     if (pieces_.empty() || kPieceRoom - pieces_.back().length < kLongestEntry) {
       char16_t* text = NewText(kPieceRoom);
@@ -97,7 +97,7 @@ class GrowingList {
   }
   uint32_t entries() const { return entries_; }
 
-  // A new kernel block; null without memory.
+  // Returns the list as a new kernel block, or null without memory.
   char16_t* Whole() const {
     char16_t* whole = NewText(length_);
     TextSink sink(whole);
@@ -106,7 +106,7 @@ class GrowingList {
   }
 
  private:
-  // Three parts of nothing but quotes, each in quotes and behind a sign.
+  // The longest entry has three parts of nothing but quotes, each in quotes and after a sign.
   static constexpr uint64_t kLongestEntry = 3 * (2 * kChoicePartLength + 4), kPieceRoom = 16'000;
 
   struct Piece {

@@ -19,6 +19,7 @@ struct _ChoiceTaskS {
   // Tells each object that the instance ends, and cuts it off from everything that goes with the instance.
   void OrphanObjects();
 
-  KXChoiceLst* first_object = nullptr;   // linked in the order of their making; the hosts own them
-  std::optional<uint32_t> most_choices;  // of a list from SQL; read when the first one is built
+  KXChoiceLst* first_object = nullptr;  // linked in the order of their making; the hosts own them
+  // The most entries of a list from SQL; read when the first one is built.
+  std::optional<uint32_t> most_choices;
 };

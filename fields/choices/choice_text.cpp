@@ -25,7 +25,8 @@ void WritePart(TextSink& sink, std::u16string_view part, bool in_quotes) {
   sink.Write(kQuote);
 }
 
-// Readers skip blanks in front of an entry.
+// Writes a part, in quotes if it needs them. An entry that starts with a blank needs them, too, since readers
+// skip it.
 template <bool NeedsQuotes(char16_t)>
 void WritePart(TextSink& sink, std::u16string_view part, bool starts_entry = false) {
   WritePart(sink, part,
@@ -54,7 +55,7 @@ const char16_t* ChoiceReader::ReadQuoted(const char16_t* at, char16_t* spare,
   return at;
 }
 
-// Two characters at the end of the code tell nearly all others from it.
+// Only the last two characters are compared: they tell nearly all other codes from this one.
 void ChoiceReader::SkipOtherCodes(std::u16string_view code) {
   if (code.empty() || mode_ != kEntries) return;
   const size_t last = code.size() - 1, before_last = last - (last > 0);

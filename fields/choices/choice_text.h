@@ -14,25 +14,25 @@
 #include "foundation/text/text_sink.h"
 #include "zqkrnl/choice.h"
 
-// What COMPATIBILITYMODE says now. Ask once per exported call.
+// The rules for lists that the setting COMPATIBILITYMODE asks for now. Read them once per exported call.
 struct ChoiceRules {
   static ChoiceRules Current();
 
-  // A part as a list keeps it.
+  // Returns a part as a list keeps it.
   std::u16string_view Cut(std::u16string_view part) const { return TrimRight(part.substr(0, part_length)); }
 
   size_t part_length;
   bool upper_case_codes;
 };
 
-// A missing part is empty.
+// The parts of an entry. A missing one is empty.
 struct ChoiceEntry {
   std::u16string_view value, code, description;
 
   std::u16string_view DescriptionOrCode() const { return description.empty() ? code : description; }
 };
 
-// for (ChoiceReader reader(list, rules); reader.Next();) Use(reader->code);
+// Reads the entries of a list: for (ChoiceReader reader(list, rules); reader.Next();) Use(reader->code);
 //
 // Parts point into the list, or into the reader when they stood in quotes: they hold until the next step.
 class ChoiceReader {
@@ -52,7 +52,7 @@ class ChoiceReader {
     count_ = 0;
   }
 
-  // False, with empty parts, when there is no more entry.
+  // Reads the next entry. Returns false, with empty parts, when there is none.
   bool Next();
   // Steps on to the first entry that `fits`.
   template <class Fits>
@@ -74,18 +74,18 @@ class ChoiceReader {
 
   const ChoiceEntry& operator*() const { return entry_; }
   const ChoiceEntry* operator->() const { return &entry_; }
-  bool has_description() const { return has_description_; }  // be it empty
+  bool has_description() const { return has_description_; }  // even an empty one
   uint32_t index() const { return count_ - 1; }
-  uint32_t count() const { return count_; }  // of the entries read
+  uint32_t count() const { return count_; }  // how many entries have been read
 
-  // Behind the last entry read: before its separator, and behind it.
+  // Where the last entry read ends, and where the next begins, after the separator.
   const char16_t* entry_end() const { return entry_end_; }
   const char16_t* rest() const { return next_; }
   bool lacks_separator() const { return count_ > 0 && entry_end_ == next_; }
   bool AtEnd() const { return *SkipBlanks(next_) == 0; }
 
  private:
-  // Sets of characters below 64.
+  // Sets of characters below 64, with a bit for each.
   static constexpr uint64_t kEndsItem = 1 | uint64_t{1} << u',' | uint64_t{1} << u'\r';
   static constexpr uint64_t kEndsCode = kEndsItem | uint64_t{1} << u'=' | uint64_t{1} << u':';
 
@@ -102,7 +102,7 @@ class ChoiceReader {
     }
   }
   std::u16string_view ReadPart(const char16_t*& at, uint64_t delimiters, char16_t* spare) const;
-  // Answers the place behind the part.
+  // Returns the place after the part.
   const char16_t* ReadQuoted(const char16_t* at, char16_t* spare, std::u16string_view& part) const;
 
   const char16_t* list_;
@@ -159,7 +159,8 @@ inline bool ChoiceReader::Next() {
 // Steps on to the first entry with this code, whatever its case.
 bool FindChoiceCode(ChoiceReader& reader, std::u16string_view code,
                     _CmpMethodWithDefE method = kCompareByCode);
-// The same for what a user has typed. Where no code is just that, blanks in front and quotes do not count.
+// Steps on to the first entry with the code that a user has typed. When no code is exactly that, blanks in
+// front and quotes do not count.
 bool FindTypedCode(ChoiceReader& reader, std::u16string_view typed);
 
 // Copies at most `length` characters, without trailing blanks, and the terminator. The buffer may be null.
@@ -170,8 +171,8 @@ inline void HandChoicePart(std::u16string_view part, char16_t* buffer, size_t le
 // Writes one entry without a separator. The sink must have room: measure with one that only counts.
 void WriteChoiceEntry(TextSink& sink, const ChoiceEntry& entry, ChoiceRules rules);
 
-// One item of a multiple-choice value, with its comma unless it is the first. Nothing is written when it does
-// not fit: false.
+// Writes one item of a multiple-choice value, with a comma in front unless it is the first. Returns false,
+// and writes nothing, when it does not fit.
 bool WriteChoiceItem(TextSink& sink, std::u16string_view item, bool is_first);
 
 inline bool IsSingleChoice(uint32_t type) {

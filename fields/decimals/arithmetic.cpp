@@ -70,7 +70,7 @@ struct Normalized {
   int exponent;
 };
 
-// Nothing for zero.
+// Splits a value into its mantissa and its power of ten. Returns nothing for zero.
 std::optional<Normalized> Normalize(const WorkingValue& value) {
   auto first = static_cast<int>(FirstNonZero(value, 0, kDigits));
   if (first == kDigits) return {};
@@ -79,11 +79,12 @@ std::optional<Normalized> Normalize(const WorkingValue& value) {
   return normalized;
 }
 
-// The digit of a working value that receives the first digit of a product of mantissas times 10^exponent.
+// Returns the digit of a working value that receives the first digit of a product of mantissas times
+// 10^exponent.
 int StartOfProduct(int exponent) { return kUnits - 1 - exponent; }
 
-// `result` is zero. Unlike every other rounding, this one goes by the first dropped digit that is not 0,
-// wherever it stands, and a 5 rounds down.
+// Puts the digits of a product into `result`, which is still zero. Unlike every other rounding, this one goes
+// by the first dropped digit that is not 0, wherever it stands, and a 5 rounds down.
 ResultCode PlaceProduct(const Product& product, int start, bool negative, WorkingValue& result,
                         bool& truncated) {
   if (start < -1 || (start == -1 && product[0] != 0)) return kOverflow;
@@ -115,7 +116,7 @@ Reciprocal GuessReciprocal(const Mantissa& y) {
   return guess;
 }
 
-// For a value below 2 whose point stands behind its first digit.
+// Replaces a value below 2, whose point stands after its first digit, by 2 - value.
 void SubtractFromTwo(Reciprocal& value) {
   int last = kReciprocalDigits - 1;
   while (last > 0 && value[last] == 0) --last;
@@ -124,7 +125,7 @@ void SubtractFromTwo(Reciprocal& value) {
   value[0] = (value[0] - 8) & 0xF;
 }
 
-// The product of two numbers d.ddd... that is below 10, cut to the digits of a reciprocal.
+// Multiplies two numbers d.ddd... whose product is below 10, and cuts it to the digits of a reciprocal.
 template <size_t N>
 ResultCode MultiplyAndCut(const std::array<uint8_t, N>& a, const Reciprocal& b, Reciprocal& cut) {
   std::array<uint8_t, N + kReciprocalDigits> product;
@@ -133,7 +134,8 @@ ResultCode MultiplyAndCut(const std::array<uint8_t, N>& a, const Reciprocal& b, 
   return kSuccess;
 }
 
-// Newton's iteration u = u * (2 - u * y), until that factor is 1 but for its last two digits.
+// Computes u = 1 / y by Newton's iteration u = u * (2 - u * y), until that factor is 1 but for its last two
+// digits.
 ResultCode BcdRawInvF(const Mantissa& y, Reciprocal& u) {
   u = GuessReciprocal(y);
   for (int round = 0; round < kMostRounds; ++round) {

@@ -27,7 +27,8 @@ struct WorkingValue {
   bool null = false;
 };
 
-// A result is none of the operands, except for sums and differences. `truncated` is only ever set.
+// The result must not be one of the operands, except for sums and differences. `truncated` is set when digits
+// are lost, and never reset.
 ResultCode BcdRawAddF(const WorkingValue& a, const WorkingValue& b, WorkingValue& sum);
 ResultCode BcdRawSubF(const WorkingValue& a, const WorkingValue& b, WorkingValue& difference);
 ResultCode BcdRawMulF(const WorkingValue& a, const WorkingValue& b, WorkingValue& product, bool& truncated);
@@ -35,9 +36,10 @@ ResultCode BcdRawDivF(const WorkingValue& a, const WorkingValue& b, WorkingValue
 ResultCode BcdRawDivModF(const WorkingValue& a, const WorkingValue& b, WorkingValue& quotient,
                          WorkingValue& remainder, bool& truncated);
 
-// Of the magnitudes: -1, 0 or 1.
+// Compares the magnitudes, and returns -1, 0 or 1.
 int32_t BcdRawCmpDigitsI(const WorkingValue& a, const WorkingValue& b);
 
-// The exact product of two digit strings, most significant digit first, with as many digits as both together.
+// Computes the exact product of two digit strings, most significant digit first. It has as many digits as
+// both together.
 inline constexpr size_t kLongestFactor = 40;
 ResultCode BcdRawFftMulF(std::span<const uint8_t> u, std::span<const uint8_t> v, std::span<uint8_t> product);

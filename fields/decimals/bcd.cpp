@@ -28,7 +28,7 @@ bool AreValid(Handles... handles) {
   return (BcdIsHndValidB(handles) && ...);
 }
 
-// With the value 0.
+// Returns a new decimal with the value 0, or null.
 Bcd* NewDecimal(uint32_t precision, uint32_t scale) {
   if (precision == 0 || scale > precision) return nullptr;
   auto* decimal = static_cast<Bcd*>(MemAllocP(Bcd::SizeFor(precision)));
@@ -41,7 +41,7 @@ void FreeDecimal(Bcd* decimal, uint16_t place) {
   Expect(MemFreeF(decimal), Place(Module::BCD, place));
 }
 
-// Sign, at least one integer digit, point and all decimals.
+// Returns the length of a text with the sign, at least one integer digit, the point and all decimals.
 int64_t FullTextLength(ConstPackedDigits value) {
   int64_t point = value.integer_digits();
   return value.is_negative() + std::max<int64_t>(point - FirstNonZero(value, 0, point), 1) + 1 +

@@ -20,8 +20,8 @@ constexpr uint32_t kBase = 100'000'000;
 constexpr int kLimbDigits = 8;
 constexpr uint32_t kPowersOfTen[] = {1, 10, 100, 1000, 10'000, 100'000, 1'000'000, 10'000'000, kBase};
 
-constexpr uint32_t kMostDigits = 64;     // of a precision, on either side of the point
-constexpr size_t kMostTextDigits = 128;  // of a text, likewise
+constexpr uint32_t kMostDigits = 64;     // in a precision, on either side of the point
+constexpr size_t kMostTextDigits = 128;  // in a text, on either side of the point
 
 constexpr uint32_t kStoredHeader = 3;
 constexpr uint8_t kStoredNegative = 0x80, kStoredNoDecimals = 0x7F;
@@ -53,7 +53,7 @@ unsigned long long MagnitudeOf(long long value) {
 // A whole number in limbs, the least significant first, divided by kBase to the power of `scale`. Between the
 // steps its highest limb is not 0, so a small fraction has fewer limbs than its scale.
 struct KXDecimal::Number {
-  // Two values of the greatest size, multiplied or aligned, and a carry.
+  // The room for two values of the greatest size, multiplied or aligned, and a carry.
   static constexpr int kRoom = 2 * kMostLimbs + 2;
   static constexpr size_t kLongestText = kMostLimbs * kLimbDigits + 3;
 
@@ -139,7 +139,7 @@ struct KXDecimal::Number {
     other.AdjustDecv(common);
   }
 
-  // Into the form of an object.
+  // Brings the number into the form that objects store: no zero limbs at the low end, and no negative zero.
   void TrimDecv() {
     int zeros = 0;
     while (zeros < scale && (*this)[zeros] == 0) ++zeros;
@@ -177,7 +177,7 @@ struct KXDecimal::Number {
     return 0;
   }
 
-  // This and the following take the limbs as whole numbers.
+  // This and the following functions take the limbs as whole numbers, whatever the scale.
   void Addv(const Number& other) {
     int count = std::max(size, other.size);
     uint32_t carry = 0;
@@ -190,7 +190,7 @@ struct KXDecimal::Number {
     if (carry) limbs[size++] = 1;
   }
 
-  // Becomes the difference; it may be one of the two.
+  // Turns this number into the difference. It may be one of the two.
   void Subv(const Number& larger, const Number& smaller) {
     uint32_t borrow = 0;
     for (int i = 0; i < larger.size; ++i) {
@@ -236,8 +236,8 @@ struct KXDecimal::Number {
     TrimTop();
   }
 
-  // Long division, which uses both operands up. Scaled so that the divisor's top limb is large, two limbs of
-  // it tell each limb of the quotient, or one too much.
+  // Divides by long division, which overwrites both operands. They are scaled so that the divisor's top limb
+  // is large: then two limbs of it tell each limb of the quotient, or one too much.
   void Divv(Number& rest, Number& divisor) {
     if (divisor.size == 1) return SimpleDivv(rest, divisor.limbs[0]);
     size = std::max(rest.size - divisor.size + 1, 0);
@@ -249,7 +249,7 @@ struct KXDecimal::Number {
     TrimTop();
   }
 
-  // Subtracts this as often as it goes from the size + 1 limbs of the window, and answers how often. The top
+  // Subtracts this as often as it goes from the size + 1 limbs of the window, and returns how often. The top
   // limb would become 0 and is not written.
   uint32_t TakeOutOf(uint32_t* window) const {
     uint64_t top = uint64_t{window[size]} * kBase + window[size - 1];

@@ -31,7 +31,7 @@ using Points = std::array<Complex, kPoints>;
 
 enum Direction { kForward = 1, kInverse = -1 };
 
-// The unit circle in sixteenths, turning in the direction.
+// Returns the point of the unit circle after `k` sixteenths of a turn in the direction.
 template <Direction direction>
 Complex Root(size_t k) {
   constexpr double a = 0.92387953251128675613, b = 0.70710678118654752440, c = 0.38268343236508977173;
@@ -39,7 +39,7 @@ Complex Root(size_t k) {
   return direction == kForward ? kRoots[k] : kRoots[k].Conjugate();
 }
 
-// Without scaling: there and back multiplies by kPoints.
+// Transforms without scaling, so that there and back multiplies by kPoints.
 template <Direction direction>
 void BcdRawComplexFftV(Points& points) {
   std::swap(points[0b001], points[0b100]);  // into the order of reversed bits

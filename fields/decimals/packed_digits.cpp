@@ -1,4 +1,4 @@
-// Packed digits from and to text.
+// Converts packed digits from and to text.
 #include "fields/decimals/packed_digits.h"
 
 #include "foundation/text/fixed_text.h"
@@ -8,7 +8,7 @@ namespace {
 constexpr size_t kLongestText = 4096;
 constexpr uint32_t kSmallestBuffer = 16;
 
-// False at a character that is no digit; those before it are placed.
+// Returns false at a character that is no digit; the digits before it have been placed.
 bool PlaceDigits(std::u16string_view digits, PackedDigits value, int64_t position) {
   for (char16_t c : digits) {
     if (!platform::iswdigit(c)) return false;

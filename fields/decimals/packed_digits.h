@@ -24,7 +24,7 @@ class PackedView {
       : bytes_(bytes), precision_(precision), scale_(scale) {}
   operator PackedView<const uint8_t>() const { return {bytes_, precision_, scale_}; }
 
-  // Everything below takes this for granted.
+  // All functions below take this for granted.
   bool HasValidShape() const { return bytes_ && precision_ > 0 && scale_ <= precision_; }
 
   std::span<Byte> bytes() const { return {bytes_, SizeFor(precision_)}; }
@@ -82,16 +82,17 @@ static_assert(offsetof(Bcd, tag) == 0 && offsetof(Bcd, precision) == 4 && offset
 // bytes is then a valid handle.
 bool IsWellFormedDecimal(const void* block, size_t size);
 
-// The reader and the writer behind BcdCnvStrToBcdF and BcdCnvBcdToStrF. `truncated` is only ever set.
+// The reader and the writer for BcdCnvStrToBcdF and BcdCnvBcdToStrF. `truncated` is set when digits are lost,
+// and never reset.
 ResultCode ReadDecimal(std::u16string_view text, PackedDigits value, bool& truncated);
 ResultCode BcdRawCnvBcdToStrF(ConstPackedDigits value, char16_t* text, uint32_t size);
 
-// -1, 0 or 1, for values of any length. kBcdUnordered when one is null or empty.
+// Returns -1, 0 or 1 for values of any length, or kBcdUnordered when one is null or empty.
 int32_t CompareDigits(ConstPackedDigits a, ConstPackedDigits b);
 
 // ---- For packed digits, and for the working values that have the same members
 
-// The first digit in [from, to) that is not 0, else `to`.
+// Returns the index of the first digit in [from, to) that is not 0, or `to`.
 template <class Digits>
 int64_t FirstNonZero(const Digits& value, int64_t from, int64_t to) {
   while (from < to && value.digit(from) == 0) ++from;
@@ -101,13 +102,13 @@ template <class Digits>
 bool IsZero(const Digits& value) {
   return FirstNonZero(value, 0, value.precision()) == value.precision();
 }
-// There is no negative zero.
+// Sets the sign. Zero never gets a negative one.
 template <class Digits>
 void ApplySign(Digits& value, bool negative) {
   value.SetNegative(negative && !IsZero(value));
 }
 
-// Adds a unit of the last digit to the magnitude. kOverflow, with all digits 0, when they were all 9.
+// Adds a unit of the last digit to the magnitude. Returns kOverflow, with all digits 0, when they were all 9.
 template <class Digits>
 ResultCode BcdRawIncDigitsF(Digits& value) {
   for (int64_t i = value.precision() - 1; i >= 0; --i) {
@@ -118,7 +119,8 @@ ResultCode BcdRawIncDigitsF(Digits& value) {
   return kOverflow;
 }
 
-// Rescale, between values that do not overlap. kOverflow leaves 0. `truncated` is only ever set.
+// Copies a value into one of another precision and scale, which must not overlap it. After kOverflow that one
+// is 0. `truncated` is set when digits are lost, and never reset.
 template <class Source, class Destination>
 ResultCode BcdRawCnvBcdToBcdF(const Source& source, Destination&& destination, bool& truncated) {
   if (source.is_empty()) return kBadParameter;

@@ -26,7 +26,7 @@
 #include "zqkrnl/tasks.h"
 #include "zqkrnl/wrp.h"
 
-// The lists are told where in a field the links lie.
+// The lists are told by offsetof where in a field their links lie.
 #pragma GCC diagnostic ignored "-Winvalid-offsetof"
 
 namespace {
@@ -61,8 +61,9 @@ void InitList(_ListHeaderS* list, size_t links) {
                   static_cast<uint32_t>(links + offsetof(FieldLinks, previous)), FldCmpFldf);
 }
 
-// Before the first field that does not sort before it. The search starts where the field's group stands, so
-// that it takes a step or two however long the list is. `module`: that of the list, or null.
+// Inserts a field before the first one that does not sort before it. The search starts where the field's
+// group stands, so that it takes a step or two however long the list is. `module` is the one whose list this
+// is, or null.
 void InsertInOrder(_ListHeaderS& list, FieldLinks _FldS::*links, _FldS& field, const _ModuleS* module) {
   _FldS* previous = field.group ? field.group->GetPrevFldH(field.member) : nullptr;
   while (previous && module && previous->module != module)
@@ -87,7 +88,7 @@ void FreeBlock(const void* block) {
   if (block) Expect(MemFreeF(const_cast<void*>(block)), kNotFreed);
 }
 
-// The texts as the field keeps them: trimmed, and empty where it keeps none.
+// Leaves the texts as the field will keep them: trimmed, and empty where it keeps none.
 void ChooseTexts(FieldDefinition& definition) {
   auto& texts = definition.texts;
   for (std::u16string_view& text : std::span(texts, kDefaultText)) text = TrimRight(text);
@@ -98,7 +99,7 @@ void ChooseTexts(FieldDefinition& definition) {
   }
 }
 
-// Characters that the screen form needs.
+// Returns how many characters the screen form needs.
 uint64_t WorkingSize(const FieldDefinition& definition) {
   const FieldType& type = TypeOf(definition.type);
   const std::u16string_view display_mask = definition.texts[kDisplayMaskText],
@@ -118,10 +119,10 @@ uint32_t AllowedControlType(const FieldDefinition& definition) {
   return wanted < 32 && (kForAnyType | TypeOf(definition.type).own_controls) >> wanted & 1 ? wanted : 0;
 }
 
-// In 16-bit units, with the one behind it.
+// Returns the room for a slot and the terminator after it, in 16-bit units.
 uint64_t RoomOf(const Slot& slot) { return (slot.ByteSize() + slot.UnitSize() + 1) / sizeof(char16_t); }
 
-// The block with its head, its texts and two blank values. Null without memory.
+// Makes a field's block with its head, its texts and two blank values. Returns null without memory.
 _FldS* NewFieldBlock(const FieldDefinition& definition, uint64_t working_size) {
   const FieldType& type = TypeOf(definition.type);
   const uint32_t db_size = type.db_content == Content::kPacket ? sizeof(_DatePacketS) : definition.size;
@@ -152,7 +153,7 @@ _FldS* NewFieldBlock(const FieldDefinition& definition, uint64_t working_size) {
   return field;
 }
 
-// Cut, trimmed, and zeros behind it: local files hold the whole array.
+// Cuts and trims a name, and fills the rest of its array with zeros, since local files hold the whole array.
 template <size_t N>
 void Normalize(char16_t (&name)[N]) {
   std::fill(name + NameOf(name, N - 1).size(), name + N, u'\0');
@@ -173,7 +174,7 @@ void CompleteHead(_FldS& field, uint64_t working_size) {
   if (field.value_x && field.value_y) field.state |= kValValuePositioned;
 }
 
-// Leaves the bounds to the caller when it fails.
+// Makes a field. When that fails, the minimum and the maximum still belong to the caller.
 ResultCode Make(FieldDefinition definition, _FldS** made) {
   if (made) *made = nullptr;
   _FldTaskS* task = tasks.Current();
@@ -233,7 +234,7 @@ FieldDefinition DefinitionOf(const _FldS& field) {
 
 // ---- Deleting
 
-// Until `first` finds none. kNotFound when there was none.
+// Deletes the field that `first` finds until it finds none. Returns kNotFound when there was none at all.
 template <class First>
 ResultCode DeleteAll(First first) {
   ResultCode result = kNotFound;
@@ -244,7 +245,7 @@ ResultCode DeleteAll(First first) {
   return result;
 }
 
-// What the data instance's memory does not take along when it goes.
+// Lets go of what is not freed together with the data instance's memory.
 void LetGoOfOutsiders(_FldS& field) {
   RegExpFreeV(std::exchange(field.input_expression, nullptr));
   AttrDelAllAttrV(&field.attribute_list);
@@ -487,7 +488,7 @@ ResultCode FldDelFldF(_FldS* field) {
     ReportAndBreak(kNoModuleList, u"Field='%S.%S'", {field->GroupName(), +field->name});
     return kAlreadyShown;
   }
-  // Both call out, and still find a whole field.
+  // Controls and wrappers run code outside the kernel when they go, which must still find a whole field.
   const FieldRef doomed(field);
   Expect(CtlDelAllCtlOfFldF(field), kControlsNotDeleted);
   if (doomed) LetGoOfOutsiders(*field);

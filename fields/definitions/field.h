@@ -36,7 +36,7 @@ struct FieldHead {
   char16_t table[kMostFieldName + 1], column[kMostFieldName + 1];
   char16_t join_atom[kMostAtomName + 1], property_name[kMostAtomName + 1];
   uint32_t type;
-  uint32_t attributes;  // of a living field changed through SetAttributes only
+  uint32_t attributes;  // once the field is made, only SetAttributes changes them
   uint32_t prompt_x, prompt_y, value_x, value_y, prompt_colour, value_colour;
   uint32_t least_size, size, display_size, decimals;
   char16_t choice_atom[kMostAtomName + 1];
@@ -83,9 +83,9 @@ struct FieldLinks {
   _FldS *next, *previous;
 };
 
-// Whether the row of the line holds a value.
+// Whether the row of the line holds the field's value.
 enum class RowMark : uint8_t {
-  kNone,     // it holds another one
+  kNone,     // no, it holds another one
   kFetched,  // unknown: the value came from some row, perhaps that of a join
   kSent,     // yes, but the statement may still be undone
   kInRow,
@@ -110,7 +110,7 @@ class StoredValue {
     LeaveRow();
     if (whole_) DropWhole();
   }
-  void Type() { is_typed_or_written_ = true; }  // once the value stands there
+  void Type() { is_typed_or_written_ = true; }  // to be called after the value is written
   void Send() { mark_ = RowMark::kSent; }
   void Settle(RowMark former) {
     if (mark_ != former) return;
@@ -118,7 +118,8 @@ class StoredValue {
     is_typed_or_written_ = former == RowMark::kSent;
   }
 
-  // Parts of these, for a value that stays the same. The db form is that of the value from now on:
+  // The next three are parts of these events, for a value that stays the same. The db form is that of the
+  // value from now on:
   void KeepDbForm() { keeps_db_form_ = true; }
   // The row is being fetched, perhaps without this column:
   void AwaitRow() { Mark(RowMark::kFetched); }
@@ -129,7 +130,8 @@ class StoredValue {
   bool IsOfRow() const { return mark_ == RowMark::kSent || mark_ == RowMark::kInRow; }
   bool KeepsDbForm() const { return keeps_db_form_; }
   bool IsTyped() const { return is_typed_or_written_ && mark_ != RowMark::kInRow; }
-  // Of a value in its row: whether that was read with this column, or written. A SELECT may leave it out.
+  // Tells, for a value that its row holds, whether this column was read or written. A SELECT may leave it
+  // out.
   bool IsKnown() const { return keeps_db_form_ || is_typed_or_written_; }
 
   // What the database holds where the kept db form is only a part of it; or null. See WholeOf.
@@ -137,7 +139,7 @@ class StoredValue {
   void AdoptWhole(WholeDbValue* block);
   void DropWhole();
 
-  // All but the whole value, in the state of a packed line.
+  // All of this but `whole` goes as bits into the state of a packed line.
   static constexpr uint32_t kPackedDbForm = 0x80000000, kPacked = 0x9C000000;
   uint32_t Packed() const {
     return (keeps_db_form_ ? kPackedDbForm : 0) | static_cast<uint32_t>(mark_) << kMarkShift |
@@ -158,7 +160,7 @@ class StoredValue {
   }
 
   bool keeps_db_form_;
-  bool is_typed_or_written_;  // typed by a person; of a value in its row, written there
+  bool is_typed_or_written_;  // typed by a person; or written by a statement, if the row holds the value
   RowMark mark_;
   WholeDbValue* whole_;
 };
@@ -168,13 +170,14 @@ struct _FldS : FieldHead {
 
   FieldLinks in_instance, in_module;
   _ModuleS* module;
-  KXGrp* group;  // both null when the group has been deleted
+  KXGrp* group;  // null, as `member` is, when the group has been deleted
   KXGrpObj* member;
   uint32_t unique_id;
 
   uint32_t state;                // _FldValStateE
-  uint32_t value_size, db_size;  // units of their slots
-  const char16_t* value;  // both with one more unit behind them, which is 0; bytes where the type says so
+  uint32_t value_size, db_size;  // in units of their slots
+  // Has one more unit that is 0, as `db_value` has; both are bytes where the type says so.
+  const char16_t* value;
   char16_t* db_value;
   StoredValue stored;
 
@@ -182,10 +185,10 @@ struct _FldS : FieldHead {
   uint16_t inline_texts;               // bit n: text n lies in the field's block
   bool value_is_inline;
   bool join_sql_is_built;  // from the group's spicing, and stale when that changes
-  bool join_is_checked;    // whether it names fields that there are
-  bool has_given_choices;  // a caller's, which are not read again
+  bool join_is_checked;    // it has been checked whether the fields that the join names exist
+  bool has_given_choices;  // the choices are a caller's, and are not read again
   uint32_t user_settings;  // _FldUserSettingE
-  uint32_t former_look;    // 0, or of a text that a former mask or former flags may have made: its hash
+  uint32_t former_look;    // 0, or the hash of a text that a former mask or former flags may have made
   const _FldDefValS* default_answer;  // or null
 
   Bcd *minimum, *maximum;
@@ -200,12 +203,12 @@ struct _FldS : FieldHead {
   const FieldType& Type() const { return TypeOf(type); }
   bool Has(uint32_t any_of_attributes) const { return attributes & any_of_attributes; }
   SlotView Value() const { return {value, value_size, Type().ValueContent()}; }
-  // For who writes another value. Read what is needed of the former one first.
+  // Returns the slot for another value. Read what is needed of the former one first.
   Slot NewValue() {
     stored.Write();
     return SameValue();
   }
-  // For who shows the same value in another way.
+  // Returns the slot to show the same value in another way.
   Slot SameValue() { return {const_cast<char16_t*>(value), value_size, Type().ValueContent()}; }
   Slot DbValue() const { return {db_value, db_size, Type().db_content}; }
   std::u16string_view Text(FieldText which) const { return TextOrEmpty(texts[which]); }
@@ -217,10 +220,11 @@ struct _FldS : FieldHead {
 
 inline bool IsField(const void* handle) { return HasTag<_FldS, uint16_t>(handle, &_FldS::tag, _FldS::kTag); }
 
-// Moves whenever fields go, in any data instance. While it stands, a field that was alive still is.
+// Grows whenever fields are deleted, in any data instance. While it stays the same, a field that was alive
+// still is.
 extern __attribute__((visibility("hidden"))) std::atomic<uint64_t> field_departures;
 
-// A Ref that is quick: as long as no field has gone, it answers without a look at its own.
+// A quick Ref: as long as no field at all has been deleted, it need not look at its own.
 class FieldRef {
  public:
   FieldRef() = default;
@@ -238,7 +242,7 @@ class FieldRef {
   uint64_t departures_ = field_departures.load(std::memory_order_relaxed);
 };
 
-// A name as look-ups take it.
+// Returns a name as look-ups take it: cut to its greatest length, and without trailing blanks.
 inline std::u16string_view NameOf(const char16_t* text, uint32_t most = kMostFieldName) {
   return text ? TrimRight({text, platform::wcsnlen(text, most)}) : std::u16string_view();
 }
@@ -249,9 +253,9 @@ inline std::u16string_view NameOf(const char16_t* text, uint32_t most = kMostFie
 struct MemoEditing {
   struct _VsEdtS* editor = nullptr;
   FieldRef field;
-  _VsScrnS* screen = nullptr;       // the editor's; deleted with it
+  _VsScrnS* screen = nullptr;       // belongs to the editor, and is deleted with it
   _VsScrnS* form_screen = nullptr;  // where the field is shown, or null
-  uint32_t fetched = 0;             // characters of the value
+  uint32_t fetched = 0;             // how many characters of the value have been fetched
 };
 
 struct _FldTaskS {
@@ -266,7 +270,7 @@ struct _FldTaskS {
 };
 _FldTaskS* FieldTask();  // null without a data instance
 
-// The fields that are made in its scope have this origin.
+// Gives the fields that are made in its scope an origin.
 class OriginScope {
  public:
   explicit OriginScope(Origin origin) { Set(origin); }
@@ -281,7 +285,7 @@ class OriginScope {
 
 // ---- Making and changing
 
-// All that a field is made of. Of the head, tag and origin are not read.
+// All that a field is made from. The head's tag and origin are not read.
 struct FieldDefinition : FieldHead {
   FieldDefinition() : FieldHead() {}
   explicit FieldDefinition(const FieldHead& head) : FieldHead(head) {}
@@ -291,22 +295,23 @@ struct FieldDefinition : FieldHead {
   Bcd *minimum = nullptr, *maximum = nullptr;
   std::u16string_view texts[kChoiceSqlText];
 };
-// As FldAllocFldF, but the bounds are gone after every failure.
+// Makes a field as FldAllocFldF does, but deletes the minimum and the maximum after every failure.
 ResultCode MakeField(const FieldDefinition& definition, _FldS** field);
 
-// Keeps the counts of the group.
+// Changes the attributes, and the counts that the group keeps of some of them.
 void SetAttributes(_FldS& field, uint32_t attributes);
 
-// Gives the field a copy of the text, which may be its own. kOutOfMemory without memory: the old one stays.
+// Gives the field a copy of the text, which may be its own. Returns kOutOfMemory without memory; the old one
+// stays then.
 ResultCode ReplaceText(_FldS& field, FieldText which, std::u16string_view text);
-// The same; null leaves it without one, and missing memory is shown.
+// Does the same, but null leaves the field without that text, and missing memory is shown to the user.
 ResultCode ReplaceOrDropText(_FldS& field, FieldText which, const char16_t* text);
-// Gives the field a kernel block, or none.
+// Makes a kernel block the field's text, which then belongs to the field. Null leaves it without one.
 void AdoptText(_FldS& field, FieldText which, char16_t* block);
-// Gives a value of text more room, in a block of its own. kOutOfMemory without memory.
+// Gives a value of text more room, in a block of its own. Returns kOutOfMemory without memory.
 ResultCode GrowValue(_FldS& field, uint32_t size);
 void CompileInputMask(_FldS& field);
-// kNotFound when it has none.
+// Returns kNotFound when it has none.
 ResultCode DeleteDefaultAnswer(_FldS& field);
 
 // ---- The state of a value: what each event takes away and adds
@@ -315,8 +320,8 @@ struct Transition {
   uint32_t removed, added;
 };
 inline constexpr uint32_t kBothChanged = kValChanged | kValChangedToo;
-// Beside kValChanged: a default answer or a join has put the value in. It is saved with the others, but
-// nobody would miss it. Streams and files do not hold it.
+// Set beside kValChanged when a default answer or a join has put the value in. It is saved with the others,
+// but nobody would miss it. Streams and files do not hold it.
 inline constexpr uint32_t kValProposed = 0x2000;
 inline constexpr Transition kEntered = {kValValid, kValSet | kBothChanged | kValTypedOrLoaded};
 inline constexpr Transition kMarkedUnchanged = {kBothChanged, 0};
@@ -335,7 +340,7 @@ inline void Apply(_FldS& field, Transition transition) {
   if (transition.added & kValChanged) field.stored.LeaveRow();
 }
 
-// Of a value that a person has typed or chosen just now.
+// Marks a value that a person has typed or chosen just now.
 inline void ApplyTyped(_FldS& field) {
   Apply(field, kEntered);
   field.stored.Type();
@@ -344,18 +349,18 @@ inline void ApplyTyped(_FldS& field) {
 inline bool IsChangedByUser(const _FldS& field) {
   return (field.state & (kValChanged | kValProposed)) == kValChanged;
 }
-// After a change that nobody has typed.
+// Notes that nobody has typed the changed value.
 inline void MarkProposed(_FldS& field) {
   if (field.state & kValChanged) field.state |= kValProposed;
 }
 
-// 0 for a number that is no user flag.
+// Returns 0 for a number that is no user flag.
 constexpr uint32_t BitOfUserFlag(uint32_t flag) { return flag >= 1 && flag <= 9 ? 0x10u << (flag - 1) : 0; }
 
 // Whether a displayed text holds nothing but blanks and the literals, of both kinds, of a format mask (or
 // null).
 bool IsBlankUnderMask(std::u16string_view text, const char16_t* mask);
-// Of a value of the field in screen form, its own or another line's.
+// Whether a value in screen form is blank. It may be the field's own or that of another line.
 bool IsBlankValue(const _FldS& field, const SlotView& value);
 
 // ---- The db form that a field keeps
@@ -363,34 +368,36 @@ bool IsBlankValue(const _FldS& field, const SlotView& value);
 // What the database holds where the kept db form is only a part of it (zqkrnl/fldcut.h). Empty: unknown.
 struct WholeDbValue {
   uint32_t size;
-  uint32_t db_form;  // which it belongs to: hosts fetch into its buffer without a word
+  uint32_t db_form;  // a hash of the one it belongs to: hosts fetch into that buffer without a word
   const uint8_t* data() const { return reinterpret_cast<const uint8_t*>(this + 1); }
 };
-void KeepWhole(_FldS& field, std::span<const uint8_t> bytes);  // the db form is there already
-// The same with its db form, for bytes from a document. False when they are no such value.
+void KeepWhole(_FldS& field, std::span<const uint8_t> bytes);  // the field has the db form already
+// Takes the whole value from a document, and makes the db form from it. Returns false when the bytes are no
+// value of the field.
 bool LoadWhole(_FldS& field, std::span<const uint8_t> bytes);
 const WholeDbValue* WholeOf(const _FldS& field);  // or null
 
-// In the state of a packed line or a stream: what the database holds follows it, of which the forms are only
-// a part.
+// This bit in the state of a packed line or a stream says that the whole value follows, of which the forms
+// are only a part.
 inline constexpr uint32_t kWholeFollows = 0x40000000;
 
-// A state as streams and XML hold it. Where they hold none, the value counts as entered.
+// Streams and XML may hold kNoState in place of a state. The value then counts as entered.
 inline constexpr uint32_t kNoState = 0xFFFFFFFF;
 inline void TakeStoredState(_FldS& field, uint32_t state) {
   constexpr uint32_t kNoneOfIt = StoredValue::kPacked | kWholeFollows;
   Apply(field, state == kNoState ? kEntered : Transition{~0u, state & ~kNoneOfIt});
 }
 
-// For lines of screen forms only: has the field keep a db form that these could not give back as if it had
-// been cut. It converts, and so may show a message.
+// Prepares a field for a line that holds screen forms only. A db form that could not be made from these is
+// kept as if it had been cut. This converts, and so may show a message.
 void KeepHiddenDbForm(_FldS& field);
 
 // ---- Events
 
-// The object of a field's event, with the field inside that instance (null: none).
+// Returns the object of a field's event: the field, and its field instance in the group instance, which may
+// be null.
 _FldEventInfoS EventPair(_FldS& field, _GrpInstS* instance);
-// For the active instance of the field's group.
+// Raises an event of the field in the active instance of its group.
 uint64_t RaiseFieldEvent(uint32_t event, _FldS& field, const void* argument = nullptr);
 inline const void* AsArgument(uint64_t number) { return reinterpret_cast<const void*>(number); }
 // Handlers that change the field again and again are stopped with a message.

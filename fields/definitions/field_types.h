@@ -27,8 +27,8 @@ enum class Stepping : uint8_t { kNone, kDecimal, kCounter };
 
 enum TypeKind : uint8_t {
   kKindMasked = 1,    // a number shown through the display mask
-  kKindNumber = 2,    // in program form
-  kKindDbNumber = 4,  // in db form: siblings::ClassOf
+  kKindNumber = 2,    // a number in program form
+  kKindDbNumber = 4,  // a number in db form: see siblings::ClassOf
   kKindChoice = 8,
   kKindMultiple = 16,
   kKindDate = 32,

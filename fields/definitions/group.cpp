@@ -23,7 +23,7 @@
 #include "zqkrnl/tasks.h"
 #include "zqkrnl/wrp.h"
 
-// The lists are told where in a group and in a member the links lie.
+// The lists are told by offsetof where in a group and in a member their links lie.
 #pragma GCC diagnostic ignored "-Winvalid-offsetof"
 
 namespace {
@@ -75,7 +75,8 @@ _FldS* FirstKeyFrom(_FldS* field) {
 
 }  // namespace
 
-// The keys lie in the fields. Modules may define the same name in one group, and so may a local file.
+// Finds fields by their names, which lie in the fields. Modules may define the same name in one group, and so
+// may a local file.
 struct KXGrp::FieldIndex : std::unordered_multimap<std::u16string_view, _FldS*, HashNoCase, SameNoCase> {
   bool has_had_twins = false;
 };
@@ -148,7 +149,7 @@ KXGrp* KXGrp::AddGrpPo(_ModuleS* module, const char16_t* name, const char16_t* p
   if (!task || FindGrpPo(name)) return nullptr;
   if (task->short_names && NameOf(name).size() > kShortNameLength) {
     ShowMessage(kMessageNameTooLong, {name, ModGetSysNamePsz(module), ModGetNamePsz(module)});
-    if (FindGrpPo(name)) return nullptr;  // made while the message stood
+    if (FindGrpPo(name)) return nullptr;  // made while the message was shown
   }
   std::unique_ptr<KXGrp> group;
   try {
@@ -424,7 +425,7 @@ void KXGrp::InsGInstV(_GrpInstS* instance, uint32_t type) {
 ResultCode KXGrp::RemoveGInstF(_GrpInstS* instance) {
   if (ResultCode result = ListRemoveItemF(&instances_, instance)) return result;
   if (GinstGetTypeU(instance) == kVerticalInstance) --vertical_instances_;
-  // Its address may come again.
+  // A later instance may get the same address.
   std::replace(saved_instances_, saved_instances_ + saved_count_, instance, {});
   return kSuccess;
 }
@@ -445,7 +446,7 @@ ResultCode KXGrp::RestoreActiveGInstF(bool with_children) {
 
 namespace {
 
-// Bytes of a slot with the terminator of a text.
+// Returns the bytes of a slot, with the terminator if it holds a text.
 uint64_t FullSize(const SlotView& slot) {
   return slot.ByteSize() + (slot.content == Content::kText ? sizeof(char16_t) : 0);
 }

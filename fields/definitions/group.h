@@ -9,7 +9,7 @@
 enum WalkFlag : uint32_t {
   kSkipOutOfLine = 1,
   kOnlyKeys = 2,
-  kFreezeLineEvents = 4,  // of the active instance
+  kFreezeLineEvents = 4,  // holds back those of the active instance
 };
 
 // Holds the line events of an instance (or of none) back, and delivers them at the end of the scope.
@@ -32,8 +32,8 @@ class FrozenLineEvents {
 // The group of a macro-command's questions is named "$" and its menu id.
 bool IsMacroGroup(std::u16string_view name);
 
-// for (_FldS& field : FieldsOf(group)): for loops that call nobody who could delete a field. A null group has
-// none.
+// Walks over the fields of a group: for (_FldS& field : FieldsOf(group)). The loop must call nobody who could
+// delete a field. A null group has no fields.
 class FieldsOf {
  public:
   explicit FieldsOf(const KXGrp* group, uint32_t flags = 0) : flags_(flags) {
@@ -60,8 +60,8 @@ class FieldsOf {
   uint32_t flags_;
 };
 
-// Calls `visit` for the fields of a group in their order, until it answers anything but 0, which is then the
-// answer. It may raise events: the walk goes on behind a field that is deleted meanwhile and ends with its
+// Calls `visit` for the fields of a group in their order, until it returns anything but 0, which is then the
+// result. It may raise events: the walk goes on after a field that is deleted meanwhile, and ends with its
 // group.
 template <class Visit>
 ResultCode WalkFields(KXGrp& group, uint32_t flags, Visit visit) {
@@ -76,7 +76,8 @@ ResultCode WalkFields(KXGrp& group, uint32_t flags, Visit visit) {
   return kSuccess;
 }
 
-// for (_JoinDefS& join : ItemsOf<_JoinDefS>(list)): the records of a list whose link is their member `next`.
+// Walks over the records of a list whose link is their member `next`: for (_JoinDefS& join :
+// ItemsOf<_JoinDefS>(list)).
 template <class Item>
 class ItemsOf {
  public:
@@ -98,11 +99,12 @@ struct GroupInside {
   static void NoteLayoutChange(KXGrp& group) { ++group.layout_version_; }
   // Grows whenever fields come, go, move, change their size or choice list, or become or cease to be keys.
   static uint32_t LayoutVersion(const KXGrp& group) { return group.layout_version_; }
-  // The field of that name which the module defines in the group, or null.
+  // Returns the field of that name which the module defines in the group, or null.
   static _FldS* FindOwnField(const KXGrp& group, const _ModuleS* module, std::u16string_view name);
-  // The last field of the groups whose names stand before this one's; of that module unless it is null.
+  // Returns the last field of the groups whose names sort before this one's. It belongs to that module,
+  // unless the module is null.
   static _FldS* LastFieldBefore(const KXGrp& group, const _ModuleS* module);
-  // After the fields have got new positions in their old order.
+  // Takes over the new positions that the fields have got in their old order.
   static void FollowFieldPositions(KXGrp& group);
   static void MakeList(_ListHeaderS& groups);
 };
@@ -114,7 +116,7 @@ siblings::TraceChannel* SerializeChannel();  // "Serialize\Field"
 void DeleteSpicing(_GrpSqlSpicingInfoS* spicing);  // or null
 // Takes the field out of all joins and computed fields. A join that fills no field any more goes.
 void ForgetInSpicing(_GrpSqlSpicingInfoS& spicing, std::u16string_view field_name);
-// The first join of the field's group that fills it, or null.
+// Returns the first join of the field's group that fills it, or null.
 const _JoinDefS* FindJoinOf(const _FldS& field);
 const _ComputedFldS* FindComputationOf(const _FldS& field);
 // Drops the join statements that fields have built from the group's spicing.

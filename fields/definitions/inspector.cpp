@@ -6,7 +6,7 @@
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/wutwindow.h"
 
-// The rows tell where in a field their values lie.
+// The rows tell by offsetof where in a field their values lie.
 #pragma GCC diagnostic ignored "-Winvalid-offsetof"
 
 namespace {
@@ -26,7 +26,8 @@ std::u16string TrueOrFalse(bool answer) { return InterfaceText(answer ? kTextTru
 
 bool CanBeShown(const _FldS& field) { return !field.Type().Is(kKindUnnamed) && field.type != kFldRaw; }
 
-// Of a text: what the screen form would be stored as.
+// Returns the db form as a text: the present one of a date or a time, and otherwise what the screen form
+// would be stored as.
 std::u16string DbValueText(const _FldS& field) {
   if (field.Type().db_content != Content::kPacket) {
     WorkText db(field.db_size);

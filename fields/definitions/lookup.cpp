@@ -20,7 +20,7 @@ _FldS* NthOfGroup(const char16_t* group, uint32_t flags, uint32_t n) {
   return nullptr;
 }
 
-// What the named group answers; null or 0 when there is none.
+// Asks the named group a question. Returns null or 0 when there is no such group.
 template <class Answer, class... Arguments>
 Answer AskGroup(const char16_t* name, Answer (KXGrp::*question)(Arguments...) const, Arguments... arguments) {
   const KXGrp* group = KXGrp::FindGrpPo(name);

@@ -1,4 +1,5 @@
-// Properties of fields and questions about them. Most are one member of the record behind the handle check.
+// Properties of fields and questions about them. Most functions check the handle, and then read or set one
+// member of the record.
 #include <functional>
 
 #include "fields/definitions/group.h"
@@ -27,7 +28,7 @@ Value Member(const _FldS* field, Value Owner::*member) {
   return IsField(field) ? field->*member : Value();
 }
 
-// `read` takes the field and answers what goes into `place`.
+// `read` takes the field and returns what goes into `place`.
 template <class Value, class Read>
 ResultCode Get(_FldS* field, Value* place, Read read) {
   if (!IsField(field)) return kBadHandle;
@@ -109,7 +110,7 @@ ResultCode ChangeVisibility(_FldS* field, uint32_t visible_for, uint32_t changed
   return AnnounceAttributes(living);
 }
 
-// Without memory the field is left without that text.
+// Changes a text that labels the field. Without memory the field is left without that text.
 ResultCode ChangeLabel(_FldS& field, FieldText which, const char16_t* text) {
   const ResultCode result = ReplaceText(field, which, TrimRight(TextOrEmpty(text)));
   if (result != kSuccess) AdoptText(field, which, nullptr);
@@ -127,7 +128,7 @@ void ShrinkValue(_FldS& field, uint32_t size, WorkText& number) {
   NoteLook(field);
 }
 
-// Before a mask or the flags of the field change. False when it is gone.
+// To be called before a mask or the flags of the field change. Returns false when the field is gone.
 bool PrepareOtherLook(_FldS& field) {
   if (!KeepMeaning(field)) return false;
   NoteLook(field);
@@ -353,7 +354,7 @@ ResultCode FldChgNumMaskF(_FldS* field, const char16_t* mask, bool resize) {
   const bool grows = needed > field->value_size;
   if (grows && !resize) return kBadParameter;
   if (!PrepareOtherLook(*field)) return kBadHandle;
-  char16_t* copy = NewText(mask);  // whole: its last blank may be a literal
+  char16_t* copy = NewText(mask);  // not trimmed, since its last blank may be a literal
   if (!copy) return kOutOfMemory;
   if (grows && GrowValue(*field, needed) != kSuccess) {
     MemFreeF(copy);

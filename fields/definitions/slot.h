@@ -28,12 +28,12 @@ struct BasicSlot {
   Character* Characters() const { return static_cast<Character*>(data); }
   std::span<Byte> Bytes() const { return {static_cast<Byte*>(data), ByteSize()}; }
 
-  // Of a text: up to a terminator inside the width, without trailing blanks.
+  // Returns a text up to a terminator inside the width, without trailing blanks.
   std::u16string_view Text() const {
     return TrimRight({Characters(), platform::wcsnlen(Characters(), width)});
   }
 
-  // Blanks, the blank packet, or zeros.
+  // Fills the slot with blanks, the blank packet, or zeros.
   void Clear(uint32_t from = 0) const requires kIsWritable {
     if (from >= width) return;
     if (content == Content::kText) return FillWithBlanks(Characters() + from, Characters() + width);
@@ -46,15 +46,15 @@ struct BasicSlot {
     return std::ranges::all_of(Bytes(), [](uint8_t byte) { return byte == 0; });
   }
 
-  // Copies `count` units, which may lie in the slot or be unaligned, and clears the rest. False when they
-  // were cut.
+  // Copies `count` units, which may lie in the slot or be unaligned, and clears the rest. Returns false when
+  // they were cut.
   bool Put(const void* units, size_t count) const requires kIsWritable {
     const auto kept = static_cast<uint32_t>(std::min<size_t>(count, width));
     if (kept > 0) memmove(data, units, size_t{kept} * UnitSize());
     Clear(kept);
     return kept == count;
   }
-  // A slot of bytes gets the bytes of the text. One of characters gets no half of one.
+  // A slot of bytes gets the bytes of the text. In a slot of characters, none is cut in half.
   bool Put(std::u16string_view text) const requires kIsWritable {
     if (content != Content::kText) return Put(text.data(), text.size() * sizeof(char16_t));
     return Put(text.data(), platform::CutLength(text, width)) && text.size() <= width;

@@ -43,14 +43,14 @@ constexpr VisitedLine::Places kPlacesOfCopying = {At(2), At(2), At(3), At(3), At
 
 _WrpClassS entry_wrappers;
 
-// Fills in the current line. False when there is no such line.
+// Replaces line 0 by the current one. Returns false when there is no such line.
 bool FindLineToCopy(_GrpInstS* instance, uint32_t& line) {
   if (line != 0) return line <= GinstGetNbOfLineU(instance);
   line = GinstGetCurLineU(instance);
   return line != 0;
 }
 
-// Into the line that the destination holds.
+// Copies a value into the line that the destination's group holds now.
 ResultCode CopyFromLine(_GrpInstS* instance, uint32_t line, _FldS* source, _FldS* destination,
                         uint32_t options) {
   if (!source || !destination) return kBadHandle;

@@ -6,8 +6,8 @@
 // its trailing blanks, packets and raw data stand whole. Nothing is aligned, and nothing names a field.
 //
 // Where these are only a part of what the database holds, the whole is added: u32 length, bytes. In a buffer
-// it follows the state. In a stream it stands behind the last field, so that others who read that find each
-// field in its place; streams of former versions have it behind the state, too.
+// it follows the state. In a stream it stands after the last field, so that others who read that find each
+// field in its place; streams of former versions have it after the state, too.
 //
 // A buffer with both forms tells in the state whether the field keeps the db form. Streams become files and
 // hold no such bit: there an unchanged value keeps the db form that it shows.
@@ -63,8 +63,8 @@ struct BufferReader {
   uint32_t size, position = 0;
 };
 
-// Runs what may raise events. kBadHandle when the group has gained or lost fields meanwhile: the rest of the
-// line would not match them.
+// Runs what may raise events. Returns kBadHandle when the group has gained or lost fields meanwhile, since
+// the rest of the line would not match them.
 template <class Call>
 ResultCode CallOut(_FldS& field, Call call) {
   const FieldRef living(&field);
@@ -83,18 +83,21 @@ ResultCode WriteSlot(Writer& writer, const SlotView& slot) {
   return length > 0 ? writer.WriteF(slot.data, length * slot.UnitSize()) : kSuccess;
 }
 
-// The reader of a stream keeps the db form of such a value, if the screen form is what it loads as.
+// Whether the db form is that of an unchanged value. The reader of a stream keeps it then, if the screen form
+// is what it loads as.
 bool IsUnchanged(uint32_t state) { return (state & (kValDbValid | kValChanged)) == kValDbValid; }
 
-// The list or the mask of such a value may be another one when its line is saved.
+// Whether a value needs its list or its mask to be understood, which may be another one when its line is
+// saved.
 bool MayLoseItsMeaning(const _FldS& field) {
   return field.type == kFldFormattedString || field.Type().Is(kKindChoice);
 }
 
-// In the state of a stream: the whole value stands behind the last field.
+// This bit in the state of a stream says that the whole value stands after the last field.
 constexpr uint32_t kWholeBehindFields = 0x10000000;
-// In the state of a stream with both forms: the db form says all that the screen form says. Numbers and
-// moments look different under another locale, and a reader there takes them from the db form.
+// This bit in the state of a stream with both forms says that the db form tells all that the screen form
+// tells. Numbers and moments look different under another locale, and a reader there takes them from the db
+// form.
 constexpr uint32_t kDbFormSaysAll = 0x20000000;
 
 ResultCode WriteBesideScreenForm(KXStream& stream, const _FldS& field, bool& says_all) {
@@ -107,13 +110,14 @@ ResultCode WriteBesideScreenForm(KXStream& stream, const _FldS& field, bool& say
   return WriteSlot(stream, db);
 }
 
-// With its length.
+// Returns the length of the whole value, and the value.
 std::string BytesOf(const WholeDbValue& whole) {
   std::string bytes(reinterpret_cast<const char*>(&whole.size), sizeof whole.size);
   return bytes.append(reinterpret_cast<const char*>(whole.data()), whole.size);
 }
 
-// Where states are not asked for, a value with such a rest counts as entered all the same.
+// Returns the state to write. When states are not asked for, only a value of which the forms are a part gets
+// one, and counts as entered.
 uint32_t StateInStream(const _FldS& field, bool states, bool has_rest) {
   if (states) return field.state & ~kValProposed;
   return has_rest ? (field.state & ~kEntered.removed) | kEntered.added : kNoState;
@@ -165,7 +169,7 @@ ResultCode WriteLine(const KXGrp& group, Writer& writer, bool values, bool db_va
 
 // ---- Reading
 
-// The slot, at another address; null to pass over its value.
+// Returns the slot at another address, which is null to skip its value.
 Slot At(void* data, Slot slot) { return {data, slot.width, slot.content}; }
 
 enum class Ending { kPadded, kPaddedAndTerminated, kTerminated };
@@ -192,15 +196,15 @@ ResultCode ReadSlot(Reader& reader, const Slot& slot, Ending ending) {
   return kSuccess;
 }
 
-// Before the field gets a value of another line.
+// Prepares the field for a value of another line.
 void LeaveLine(_FldS& field) {
   field.stored.Write();
   if (field.type == kFldRaw)
     field.DbValue().Clear(field.value_size);  // no conversion would replace this part
 }
 
-// Whether the db form that was read with it goes on counting for an unchanged value. A code that the present
-// list lacks says nothing itself.
+// Whether the field may keep the db form that was read with an unchanged value. It may if that shows as the
+// value, and if the value is a code that the present list lacks, which says nothing itself.
 bool StandsForDbForm(const _FldS& field) {
   if (ShowsDbForm(field)) return true;
   WorkText value(field.db_size);
@@ -213,7 +217,8 @@ ResultCode DeriveValue(_FldS& field) {
   return CallOut(field, [&] { FldCnvDbValToValF(&field, false); });
 }
 
-// The state of a stream, and what the database holds where the forms are only a part of that.
+// Gives the field what a stream says beside the forms: the state, and what the database holds where the forms
+// are only a part of that.
 ResultCode TakeRead(_FldS& field, uint32_t state, const std::optional<std::vector<uint8_t>>& whole,
                     bool into_field, bool both_forms) {
   const bool db_form_says_all = state != kNoState && state & kDbFormSaysAll;

@@ -27,8 +27,9 @@ constexpr const char16_t *kStateAttribute = u"FieldState", *kNilAttribute = u"ni
                          *kStoredAttribute = u"FieldStored";
 constexpr uint32_t kLongestElementName = 110;
 
-// The value that the row holds, packed, where the element's text alone would give another one. Empty: nobody
-// knows it. Whoever sets a text gives it the case of a name or of a mask, which a loaded one need not have.
+// Returns the packed value that the row holds, where the element's text alone would give another one; it is
+// empty when nobody knows it. A text that is set gets the case of a name or of a mask, which a loaded one
+// need not have.
 std::optional<std::string> StoredValueOf(const _FldS& field) {
   if (const WholeDbValue* whole = WholeOf(field))
     return std::string(reinterpret_cast<const char*>(whole->data()), whole->size);
@@ -38,7 +39,8 @@ std::optional<std::string> StoredValueOf(const _FldS& field) {
   return packed.empty() ? std::nullopt : std::optional(std::move(packed));
 }
 
-// The element's text: empty for a screen form that is no value of its field. None without memory.
+// Returns the element's text, which is empty for a screen form that is no value of its field. Returns nothing
+// without memory.
 std::optional<std::u16string> ContentOf(_FldS& field) {
   if (IsBlankValue(field, field.Value())) return u"";
   if (field.type == kFldRaw) {
@@ -97,7 +99,7 @@ class LineReader {
     CopyCut(group_name_, group.GetNamePsz());
   }
 
-  // The field that the current element names, or null.
+  // Returns the field that the current element names, or null.
   _FldS* FindField(const KXGrp& group, const char16_t* prefix, bool by_property) {
     if (!reader_.ExtractNameB(prefix, name_, std::size(name_))) {
       char16_t tag[256];
@@ -129,7 +131,7 @@ class LineReader {
   static void Trace(const char16_t* format, FormatArguments arguments) {
     siblings::TraceWriteV(SerializeChannel(), 1, format, arguments);
   }
-  // True for 0.
+  // Returns true for success, and traces a failure.
   bool Check(ResultCode result, const char16_t* attempt) const {
     if (result)
       Trace(u"Unable to %s of the field %s.%s. Code = %d\n", {attempt, +group_name_, +name_, result});
@@ -142,7 +144,7 @@ class LineReader {
            (Text(nil) == u"1" || platform::EqualNoCase(nil, u"true"));
   }
 
-  // False when somebody has given the element another text since.
+  // Takes the packed value. Returns false when somebody has given the element another text since.
   bool TakeStoredValue(_FldS& field, const std::u16string& digits) {
     std::vector<uint8_t> bytes(digits.size() / 2);
     const auto length = static_cast<uint32_t>(digits.size());
@@ -174,7 +176,7 @@ class LineReader {
                  u"set the value");
   }
 
-  // False when the field can't hold all of it.
+  // Takes the element's text. Returns false when the field can't hold all of it.
   bool TakeText(_FldS& field) {
     const char16_t* text = text_.c_str();
     if (field.type == kFldRaw) {
@@ -197,7 +199,8 @@ class LineReader {
     }
     const FieldRef living(&field);
     const ResultCode result = FldSptSetPrgValueF(nullptr, &field, 0, text, true, kReasonCaller, false);
-    if (!Check(result, u"set the value") && living) FldClearValF(&field);  // a part of a key is another key
+    // A part of a key would be another key.
+    if (!Check(result, u"set the value") && living) FldClearValF(&field);
     return result == kSuccess;
   }
 

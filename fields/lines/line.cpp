@@ -1,4 +1,4 @@
-// Lines and keys in the buffers of callers. Behind raw data of an odd size nothing is aligned, so all that
+// Lines and keys in the buffers of callers. After raw data of an odd size nothing is aligned, so all that
 // lies in such a buffer is reached through memcpy.
 #include <utility>
 
@@ -29,8 +29,8 @@ ResultCode CopySlots(const KXGrp* group, uint32_t flags, void* buffer) {
   return kSuccess;
 }
 
-// `visit` takes a key field and the place of its slot in the key, and may raise events. The walk never leaves
-// the key as it was when the caller made room for it.
+// `visit` takes a key field and the place of its slot in the key, and may raise events. Even if these change
+// the fields, the walk stays within the size that the key had when the caller made room for it.
 template <class Byte, class Visit>
 ResultCode WalkKey(KXGrp* group, Byte* key, Visit visit) {
   if (FieldsOf(group, kOnlyKeys).empty()) return kNotFound;
@@ -43,14 +43,14 @@ ResultCode WalkKey(KXGrp* group, Byte* key, Visit visit) {
   });
 }
 
-// False when the field is gone.
+// Converts the field's value to db form. Returns false when the field is gone.
 bool BringToDbForm(_FldS& field, bool with_event) {
   const FieldRef living(&field);
   Expect(FldExCnvValToDbValF(&field, with_event, true), kKeyNotConverted);
   return bool(living);
 }
 
-// Both count bytes.
+// Returns the size of a text without its trailing blanks. Both sizes count bytes.
 size_t SizeWithoutBlanks(const uint8_t* text, size_t size) {
   while (size >= sizeof kBlanks && memcmp(text + size - sizeof kBlanks, kBlanks, sizeof kBlanks) == 0)
     size -= sizeof kBlanks;
@@ -138,7 +138,7 @@ ResultCode FldGrpSetPrimKeyValFromBufF(const char16_t* group_name, const void* k
     return kSuccess;
   });
   if (result || !KXGrp::IsGrpValidB(group)) return result;
-  return WalkFields(*group, kOnlyKeys, [](_FldS& field) {  // the whole key stands before the first event
+  return WalkFields(*group, kOnlyKeys, [](_FldS& field) {  // the whole key is set before the first event
     const FieldRef living(&field);
     RaiseFieldEvent(kEventFldDbToValue, field);
     if (living) RaiseAnswerChanged(field, kReasonFromDb);

@@ -49,7 +49,8 @@ Form* AnyFormOf(const _FldS& field) {
 
 // ---- Lines
 
-// Fills in the active instance and the current line. The line stays 0 where there is none.
+// Replaces a null instance by the active one, and line 0 by the current one. The line stays 0 where there is
+// none.
 ResultCode FindLine(_FldS* field, _GrpInstS*& instance, uint32_t& line) {
   if (!IsField(field) || (instance && !GinstGetTypeU(instance))) return kBadHandle;
   if (instance && GinstGetGrpH(instance) != field->group) return kBadParameter;
@@ -66,7 +67,7 @@ ResultCode FindLine(_FldS* field, _GrpInstS*& instance, uint32_t& line) {
   return line <= last ? kSuccess : kOutOfBound;
 }
 
-// As FldSptGetLineValP, with the reason why there is no text.
+// Reads the screen form of a line's value, for FldSptGetLineValP and others. Returns why there is no text.
 ResultCode ReadLine(_GrpInstS* instance, _FldS* field, uint32_t line, char16_t* buffer, uint32_t size,
                     char16_t*& text, bool& allocated) {
   if (ResultCode result = FindLine(field, instance, line)) return result;

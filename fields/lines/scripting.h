@@ -8,7 +8,7 @@ inline bool HasNoLine(_GrpInstS* instance) {
   return GinstGetTypeU(instance) == kHorizontalInstance && GinstGetNbOfLineU(instance) == 0;
 }
 
-// The line as the rowset counts it, where a vertical instance has none.
+// Returns the line's number in the rowset, where that of a vertical instance is 0.
 inline uint32_t RowsetLine(_GrpInstS* instance, uint32_t line) {
   return GinstGetTypeU(instance) == kVerticalInstance ? 0 : line;
 }
@@ -22,7 +22,7 @@ inline bool IsInFields(_GrpInstS* instance, uint32_t line) {
 // scope. Handlers may delete the instance and the group meanwhile.
 class VisitedLine {
  public:
-  // Of the internal errors.
+  // The places that internal errors name.
   struct Places {
     uint32_t save_instance, select_instance, save_line, select_line, restore_line, restore_instance;
   };

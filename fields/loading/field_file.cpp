@@ -34,7 +34,7 @@ constexpr StoredText kStoredTexts[] = {{kChoicesText, kChoiceBufferSize - 1},
                                        {kDefaultText, 240},
                                        {kHelpText, 8191}};
 
-// For all texts but the choices, which get the caller's buffer.
+// The room for all texts but the choices, which get the caller's buffer.
 constexpr size_t kTextRoom = [] {
   size_t room = 0;
   for (auto [which, most] : kStoredTexts) room += which == kChoicesText ? 0 : most + 1;
@@ -50,7 +50,8 @@ void WriteCounted(_BufFileS* file, const void* units, uint32_t count, uint32_t u
   FileWriteNByteF(file, units, count * unit_size);
 }
 
-// Null when there is none, or none that can be used; the reader stands behind it all the same.
+// Reads a minimum or a maximum. Returns null when there is none, or none that can be used; the reader has
+// passed it all the same.
 Bcd* ReadBound(CheckedReader& reader) {
   const uint32_t size = reader.Count(1);
   if (size == 0) return nullptr;
@@ -66,13 +67,14 @@ Bcd* ReadBound(CheckedReader& reader) {
   return nullptr;
 }
 
-// A failure of the reader is left to its owner.
+// Reads a record and makes its field. When the reader fails, that is left to its owner, and this returns
+// kSuccess.
 ResultCode ReadRecord(CheckedReader& reader, _BufFileS* file, _ModuleS* module, KXGrp* group,
                       char16_t* choice_buffer) {
   char16_t group_name[kMostFieldName + 1];
   reader.Name(group_name);
   FieldDefinition definition;
-  // Its names may lack their terminators: making the field cuts them.
+  // The names in the head may lack their terminators: making the field cuts them.
   if (!reader.Block(static_cast<FieldHead*>(&definition), sizeof(FieldHead))) return kSuccess;
   if (definition.size > kMostBelievedSize) return kOutOfMemory;
   if (!group) group = KXGrp::FindGrpPo(group_name);

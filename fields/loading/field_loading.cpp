@@ -1,5 +1,5 @@
-// Fields from the repository. One query gives the module's rows; for each, a second one gives the entry of
-// the system's dictionary, which supplies all that the row leaves open.
+// Loads fields from the repository. One query gives the module's rows; for each, a second one gives the entry
+// of the system's dictionary, which supplies all that the row leaves open.
 #include "fields/loading/repository_query.h"
 #include "foundation/errors/messages.h"
 #include "zqkrnl/attr.h"
@@ -56,7 +56,7 @@ struct Key {
   char16_t language[11];
 };
 
-// A text of which local files hold no more. The place behind tells whether there is more.
+// A text with as many characters as local files hold. One more place tells whether it is longer.
 struct BoundedText : DbText<241> {
   static constexpr uint32_t kMost = 240;
   bool IsTooLong() const { return length > kMost; }
@@ -108,13 +108,14 @@ struct DictionaryEntry : SharedColumns {
   BoundText minimum, maximum;
 };
 
-// None for a number with more integer digits than the field has: no value could pass it.
+// Makes a minimum or a maximum. Returns null for a number with more integer digits than the field has, since
+// no value could go beyond it.
 Bcd* NewBound(const BoundText& bound, uint32_t size, uint32_t decimals) {
   if (bound.IsBlank() || size > INT32_MAX) return nullptr;
   std::u16string text(bound.Trimmed());
   const size_t first_digit = text[0] == u'-';
   if (size == decimals && text[first_digit] == u'0')
-    text.erase(first_digit, 1);  // would count as an integer digit
+    text.erase(first_digit, 1);  // this 0 would count as an integer digit
   if (text.empty()) text = u".0";
   Bcd* decimal = BcdCreateBcdH(nullptr, size, decimals);
   if (!decimal || BcdCnvStrToBcdF(text.c_str(), decimal) == kSuccess) return decimal;
@@ -184,7 +185,7 @@ class Dictionary {
  public:
   Dictionary(const char16_t* system, uint32_t language) : key_(system, language) {}
 
-  // kNotFound when it has no such field.
+  // Makes a field from the definition and its entry. Returns kNotFound when the dictionary has no such entry.
   ResultCode AddField(const char16_t* name, FieldDefinition& definition, const char16_t* attribute_list) {
     if (ResultCode result = Fetch(name)) return result;
     if (entry_.HasTooLongText()) TellOfCutText(name);

@@ -1,5 +1,5 @@
-// Groups from the repository, in local files, and as copies. In a file, texts being a u16 count and the
-// characters:
+// Loads groups from the repository, writes and reads them in local files, and copies them. In a file, where a
+// text is a u16 count and its characters, they have this form:
 //
 //   for each group:   u8 1 | name | class name | primary table | attribute list | spicing
 //   then              u8 0
@@ -38,7 +38,7 @@ struct GroupRow {
   DbText<32766> spicing;
 };
 
-// kAlreadyShown when the name is taken, kOutOfMemory without memory.
+// Returns kAlreadyShown when the name is taken, and kOutOfMemory without memory.
 ResultCode AddGroup(_ModuleS* module, const char16_t* name, const char16_t* table, bool resolve,
                     KXGrp*& group) {
   group = KXGrp::AddGrpPo(module, name, table, resolve);

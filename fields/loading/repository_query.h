@@ -9,7 +9,7 @@
 #include "foundation/errors/internal_error.h"
 #include "siblings/database.h"
 
-inline constexpr uint32_t kMostModuleName = 16;  // and of a system
+inline constexpr uint32_t kMostModuleName = 16;  // also for the name of a system
 
 // A name as the repository's keys hold it.
 template <uint32_t N>
@@ -52,13 +52,14 @@ class RepositoryQuery : public siblings::DbCursor {
   ResultCode Open(const char16_t* text, int32_t option = 0) {
     return OpenOn(nullptr, text, kReportAlways, option);
   }
-  // Null: the repository's connection. With kReportNever a text that cannot run is refused in silence.
+  // A null connection stands for the repository's. With kReportNever a text that cannot run is refused in
+  // silence.
   ResultCode OpenOn(_DbConnectS* connection, const char16_t* text, int32_t report = kReportAlways,
                     int32_t option = 0) {
     return Noted(DbCursor::Open(connection ? connection : DbVltConnH(), text, report, option));
   }
 
-  // The buffer must live as long as the cursor runs. An input without one is left out.
+  // An input's buffer must live as long as the cursor runs. One without a buffer is left out.
   struct Input {
     const char16_t* name;
     const void* buffer;
@@ -71,7 +72,7 @@ class RepositoryQuery : public siblings::DbCursor {
     }
     return kSuccess;
   }
-  // All columns, in the order of the select list.
+  // Defines the outputs of all columns, in the order of the select list.
   template <class... Outputs>
   ResultCode DefineAll(Outputs&... outputs) {
     ResultCode result = kSuccess;
@@ -79,7 +80,7 @@ class RepositoryQuery : public siblings::DbCursor {
     ((result = result ? result : Define(++column, outputs, TypeOfOutput(outputs))), ...);
     return result;
   }
-  // A failure is shown.
+  // Runs the query, and shows a failure.
   ResultCode Execute(uint32_t place) {
     const ResultCode result = Noted(DbExecF(*this));
     if (result != kSuccess) DbReportV(*this, result, static_cast<int32_t>(place));
@@ -93,7 +94,7 @@ class RepositoryQuery : public siblings::DbCursor {
     if (how == OnFailure::kInternalError) ReportAndBreak(result, place, u"Code=%i");
     return result;
   }
-  // Fetches to the end, or until `take_row` answers a code. `how` is for the failures of fetching only.
+  // Fetches to the end, or until `take_row` returns a code. `how` is for the failures of fetching only.
   template <class TakeRow>
   ResultCode ForEachRow(OnFailure how, uint32_t place, TakeRow take_row) {
     ResultCode fetched;

@@ -4,7 +4,7 @@
 
 #include "zqkrnl/fldtypes.h"
 
-// From any day on: for differences.
+// Returns the seconds since some fixed day. Only their differences tell something.
 int64_t SecondsOf(const _DatePacketS& moment);
 
 class WholeLoad {
@@ -16,13 +16,13 @@ class WholeLoad {
   WholeLoad(const WholeLoad&) = delete;
 
   static void Fail() { has_failed_ = true; }
-  // Of a copy that could not be written. No further one is tried, so the user hears of it once.
+  // Tells the user that a copy could not be written. No further one is tried, so he hears of it once.
   static void TellNotWritten(const char16_t* path);
-  // Whether a copy may be written under this date, which no later change may share. It must have one, and be
-  // older than another change of that second could still come: its maker's clock may be behind, and his
-  // commit wait.
+  // Whether a copy may be written under this date, which no later change may get as well. So it must be a
+  // valid date, and some seconds old: the clock of whoever makes a change may be behind, and his commit may
+  // wait.
   static bool AllowsCopyOf(const _DatePacketS& date);
-  // As FilePropagateMVltThroughMPathF.
+  // Calls FilePropagateMVltThroughMPathF, unless something has failed in this load.
   static int32_t CopyToOtherFolders(const char16_t* name, const char16_t* folders, uint32_t from,
                                     uint32_t direction);
 

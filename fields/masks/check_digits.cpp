@@ -44,7 +44,7 @@ class Evaluation {
   const char16_t* error_place() const { return error_place_; }
 
  private:
-  // Ends on the token's last character.
+  // Evaluates a token, and stops on its last character.
   ResultCode Token() {
     using Value = uint32_t;
     // clang-format off
@@ -117,7 +117,7 @@ class Evaluation {
     return kSuccess;
   }
 
-  // To the next character that is no blank.
+  // Goes to the next character that is no blank.
   void Advance() {
     do ++next_;
     while (*next_ == kBlank);

@@ -54,7 +54,7 @@ bool ClosesSet(const char16_t* at) {
   return at[0] == u']' && at[1] != u',' && at[1] != u'-' && at[1] != u']';
 }
 
-// Shows `visit` the two ends of each item. Answers the place behind the set, or null when it is bad.
+// Calls `visit` with the two ends of each item. Returns the place after the set, or null when the set is bad.
 template <class Visit>
 const char16_t* ReadSet(const char16_t* at, Visit visit) {
   if (ClosesSet(at)) return nullptr;
@@ -80,7 +80,7 @@ bool SetHolds(const char16_t* set, char16_t c) {
   return holds;
 }
 
-// A letter may get in by changing its case.
+// Whether the set holds the character. A letter may change its case for that.
 bool FitIntoSet(const char16_t* set, char16_t& c) {
   for (char16_t form : {c, platform::towupper(c), platform::towlower(c)}) {
     if (!SetHolds(set, form)) continue;
@@ -103,7 +103,7 @@ struct Position {
     return both_literals ? IsLiteral() : kind == Class::kShownLiteral;
   }
 
-  // 0 or a _MaskErrorE.
+  // Returns 0 or a _MaskErrorE. The character may change its case.
   [[gnu::always_inline]] int32_t Check(char16_t& c) const {
     if (prefix) c = prefix == u'>' ? platform::towupper(c) : platform::towlower(c);
     switch (kind) {
@@ -136,8 +136,8 @@ class MaskWalker {
  public:
   explicit MaskWalker(const char16_t* mask) : next_(mask ? mask : u"") {}
 
-  // False at the end of the mask and at a bad position. The walker then stays where it is, on a position that
-  // accepts everything.
+  // Reads the next position. Returns false at the end of the mask and at a bad position. The walker then
+  // stays where it is, on a position that accepts everything.
   [[gnu::always_inline]] bool Next() {
     position_ = {};
     const char16_t* at = next_;
@@ -183,7 +183,7 @@ MaskWalker WalkTo(const char16_t* mask, uint32_t position) {
   return walker;
 }
 
-// Reads at most `count` characters.
+// Copies at most `count` characters, and leaves out the literals.
 ResultCode DropLiterals(const char16_t* displayed, size_t count, MaskWalker walker, bool both_literals,
                         TextSink internal) {
   for (size_t i = 0; i < count && displayed[i] && !walker.is_bad(); ++i) {

@@ -10,13 +10,13 @@
 #include "zqkrnl/env.h"
 
 struct NumberLocale {
-  // Of the current data instance.
+  // Reads the settings of the current data instance.
   static NumberLocale Current() {
     const _EnvBlockS& settings = CurrentSettings();
     return {+settings.currency, settings.decimal_separator, settings.thousands_separator};
   }
 
-  // An empty symbol stands nowhere.
+  // No text starts with an empty symbol.
   bool StartsWithCurrency(std::u16string_view text) const {
     return !currency.empty() && text.starts_with(currency);
   }
@@ -26,7 +26,7 @@ struct NumberLocale {
   char16_t thousands_separator = u',';  // 0: none
 };
 
-// For those who need no more of it.
+// Returns the decimal separator, for callers who need nothing else.
 inline char16_t DecimalSeparator(uint32_t place) {
   char16_t separator = u'.';
   Expect(EnvGetEntryValF(nullptr, kEnvDecimalSeparator, &separator), place);
@@ -34,7 +34,7 @@ inline char16_t DecimalSeparator(uint32_t place) {
 }
 
 // Puts the separator in the place of a number's ".", which others would skip, unless the text holds the
-// separator already. True when it has changed.
+// separator already. Returns whether it has changed the text.
 inline bool LocalizePoint(const Slot& number, char16_t separator) {
   const std::u16string_view text = number.Text();
   const size_t point = text.rfind(u'.');

@@ -43,7 +43,7 @@ struct NumberMask {
 
   char16_t positions[kLongestPattern] = {};  // kDigit or a literal
   uint32_t position_count = 0;
-  std::optional<uint32_t> point;  // the positions before it
+  std::optional<uint32_t> point;  // how many positions stand before it
   uint32_t integer_digits = 0;
   uint32_t decimals = 0;
   bool has_thousands = false;
@@ -115,8 +115,8 @@ ResultCode MaskParseNumMaskF(Text text, const NumberLocale& locale, NumberMask& 
 
 // ---- Showing
 
-// A few masks serve all the rows of a list, so each thread keeps those that it has parsed last. Null for a
-// bad one. The answer holds until the next call.
+// Returns the parsed mask until the next call, or null for a bad one. A few masks serve all the rows of a
+// list, so each thread keeps those that it has parsed last.
 const NumberMask* ParsedMask(Text text, const NumberLocale& locale) {
   struct Known {
     char16_t text[kLongestPattern] = {};
@@ -139,7 +139,8 @@ const NumberMask* ParsedMask(Text text, const NumberLocale& locale) {
 // A number rounded to the decimals of a mask.
 class RoundedNumber {
  public:
-  // The text is not blank. Halves go away from zero; what follows a blank in the integer part is not read.
+  // The text must not be blank. Halves are rounded away from zero; what follows a blank in the integer part
+  // is not read.
   ResultCode Read(Text number, uint32_t decimals) {
     number = TrimRight(number);
     if (decimals > kMostDigits || number.size() > kLongestNumber) return kInvalidCharacter;
@@ -170,7 +171,7 @@ class RoundedNumber {
   bool is_negative() const { return is_negative_; }
   uint32_t integer_digits() const { return integer_digits_; }  // the units count even when they are 0
 
-  // Both are counted from the point, from 1.
+  // Both count from the point, beginning with 1.
   char16_t IntegerDigit(uint32_t n) const { return digits_[kPoint - n]; }
   char16_t Decimal(uint32_t n) const { return digits_[kPoint + n - 1]; }
 
@@ -184,7 +185,7 @@ class RoundedNumber {
     }
     return true;
   }
-  // Answers the last place that has changed.
+  // Returns the last place that has changed.
   size_t RoundUp(size_t at) {
     for (; digits_[at] == u'9'; --at) digits_[at] = u'0';
     ++digits_[at];
@@ -215,7 +216,7 @@ class FieldWriter {
     if (mask_.has_asterisks) {
       std::replace(start_, std::find_if(start_, end_, platform::iswdigit), kBlank, u'*');
     } else if (!has_front && *start_ == kBlank) {
-      std::copy(start_ + 1, end_ + 1, start_);  // the place of the sign is given back
+      std::copy(start_ + 1, end_ + 1, start_);  // there is no sign, so its place is removed
     }
   }
 
@@ -249,7 +250,7 @@ class FieldWriter {
     while (written_ < end_ && *written_ == kBlank) ++written_;
   }
 
-  // Whether a sign or a symbol now stands in front.
+  // Writes the sign and the symbol in front of the number, and returns whether there are any.
   bool PutFront(bool negative) {
     bool has_sign = mask_.sign_side != Side::kTrailing && (negative || mask_.shows_plus);
     if (has_sign) Put(!negative ? u'+' : mask_.sign_side == Side::kBoth ? u'(' : u'-');
@@ -265,8 +266,8 @@ class FieldWriter {
   char16_t* written_;
 };
 
-// The magnitude in a text that a FieldWriter has made, which ends with its last position or point. Any other
-// text gives any number.
+// Reads the magnitude from a text that a FieldWriter has made, and that ends with its last position or point.
+// Any other text gives some wrong number.
 std::u16string ReadBackwards(const NumberMask& mask, Text shown, char16_t thousands_separator) {
   std::u16string backwards;
   uint32_t digits = 0;
@@ -318,7 +319,7 @@ class NumberCollector {
     number_[length_ + has_sign_] = 0;
     return result_;
   }
-  // Without the zeros that end the fraction.
+  // Finishes the number without the zeros that end its fraction, and pads it.
   ResultCode FinishPadded() {
     const bool had_digit = HasDigit();
     if (has_fraction_) {
@@ -347,19 +348,19 @@ class NumberCollector {
   uint32_t width_;
   uint32_t length_ = 0;  // without the sign
   bool has_sign_;
-  bool has_point_ = false, has_fraction_ = false;  // read, and taken
+  bool has_point_ = false, has_fraction_ = false;  // the point was read, and it had room
   ResultCode result_ = kSuccess;
 };
 
 bool LooksNegative(Text shown) {
   return std::ranges::any_of(shown, [](char16_t c) {
     if (c > u'-') [[likely]]
-      return false;  // every digit
+      return false;  // true for every digit
     return c == u'-' || c == u'(';
   });
 }
 
-// The symbol may hold a separator, as "Rs." does.
+// Visits the characters outside the currency symbol, which may hold a separator, as "Rs." does.
 template <class Visit>
 void ForEachOutsideCurrency(Text shown, const NumberLocale& locale, Visit visit) {
   const char16_t first_of_symbol = locale.currency.empty() ? 0 : locale.currency[0];
@@ -472,8 +473,9 @@ std::u16string ReadWrittenNumber(Text shown, const char16_t* mask) {
   if (parsed.symbol_side == Side::kTrailing && shown.ends_with(parsed.symbol))
     number.resize(number.size() - parsed.symbol.size());
 
-  // Behind it may stand a sign, or a literal that looks like one, or blanks that are lost; and a blank in
-  // front of three digits may be a separator. Writing it again tells.
+  // After the number may stand a sign, a literal that looks like one, or blanks that are lost; and a blank in
+  // front of three digits may be a separator. So all readings are tried: the right one gives the same text
+  // when it is written again.
   const Text last = parsed.decimals > 0 ? parsed.decimal_positions() : parsed.integer_positions();
   const std::u16string ends[] = {number, number.substr(0, number.size() - !number.empty()),
                                  number + std::u16string(last.size() - TrimRight(last).size(), kBlank)};

@@ -21,7 +21,7 @@ struct _RegExpS {
   static constexpr uint16_t kTag = 0x5245;
   uint16_t tag;
   Tcl_Obj* pattern;
-  Tcl_RegExp compiled;  // the pattern's
+  Tcl_RegExp compiled;  // belongs to the pattern
   bool runs_to_end;     // see RunningToEnd
 };
 
@@ -48,7 +48,7 @@ struct Tcl : platform::HostLibrary {
     std::setlocale(LC_ALL, locale.c_str());
   }
 
-  // With one reference, which Release gives back.
+  // Returns a text object with one reference, which Release gives back.
   Tcl_Obj* NewText(std::u16string_view text) const {
     Tcl_Obj* object =
         Tcl_NewUnicodeObj(reinterpret_cast<const Tcl_UniChar*>(text.data()), static_cast<int>(text.size()));
@@ -81,7 +81,8 @@ struct ThreadEnd {
 
 // Tcl's search never ends when a pattern with a back reference looks like an empty match before the end of
 // the text and then turns out to be none, as "()?\1$" does at a line end. So such a pattern is made to run on
-// to the end of the text; a last, empty group marks where its own match ends. Empty for all other patterns.
+// to the end of the text; a last, empty group marks where its own match ends. The result is empty for all
+// other patterns.
 std::u16string RunningToEnd(std::u16string_view pattern) {
   constexpr size_t kNone = std::u16string_view::npos;
   auto is_back_reference = [](char16_t a, char16_t b) { return a == u'\\' && b >= u'1' && b <= u'9'; };
@@ -102,7 +103,7 @@ std::u16string RunningToEnd(std::u16string_view pattern) {
       .append(uR"()()(?:.|\n)*\Z)");
 }
 
-// Whether the pattern compiles. It takes the place of the handle's former one.
+// Compiles a pattern in the place of the handle's former one, and returns whether it could.
 bool Compile(const Tcl& tcl, _RegExpS& expression, std::u16string_view pattern, int flags) {
   if (expression.pattern) tcl.Release(expression.pattern);
   expression.pattern = tcl.NewText(pattern);
@@ -148,7 +149,7 @@ int32_t RegExpExecI(_RegExpS* expression, const char16_t* text, uint32_t length,
 
   const Tcl& tcl = LoadTcl();
   Tcl_Obj* object = tcl.NewText(searched);
-  // Where the match lies costs Tcl a second search.
+  // To tell where the match lies, Tcl searches a second time.
   constexpr int kNoPlace = 0, kWholeMatch = 1, kAllGroups = -1;
   const bool wants_place = start || end;
   const int places = expression->runs_to_end ? kAllGroups : wants_place ? kWholeMatch : kNoPlace;

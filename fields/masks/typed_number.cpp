@@ -24,7 +24,8 @@ bool TakeFromEnds(Text& text, Text mark) {
   return true;
 }
 
-// Each kind of mark once, in any order. Answers whether the number is negative.
+// Takes a sign and a currency or "%" off the ends, each once and in any order. Returns whether the number is
+// negative.
 bool TakeMarks(Text& text, const NumberLocale& locale) {
   bool has_symbol = false, has_sign = false, is_negative = false;
   for (bool finds_more = true; finds_more;) {

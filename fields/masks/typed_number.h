@@ -3,18 +3,20 @@
 
 #include "fields/masks/number_locale.h"
 
-// The sign between integer part and decimals: the locale's, and "." and "," where it has no other use for
-// them.
+// Whether the character may stand before decimals: the locale's separator may, and "." and "," where the
+// locale has no other use for them.
 bool IsDecimalSign(char16_t c, const NumberLocale& locale);
-// Between thousands: the locale's, and blanks.
+// Whether the character may stand between thousands: the locale's separator and blanks may.
 bool IsThousandsSign(char16_t c, const NumberLocale& locale);
 
-// A sign in front, digits, and at most one decimal sign: what no reader can take for another number.
+// Whether the text is only digits, with a sign in front or none and at most one decimal sign. No reader can
+// take that for another number.
 bool IsPlainNumber(std::u16string_view text, char16_t decimal_sign);
 
-// In program form, without the zeros that end its decimals; "12." keeps its point. Empty for any other text.
+// Returns the number in program form, without the zeros that end its decimals; "12." keeps its point. The
+// result is empty for any other text.
 //
-// In front and behind may stand a sign, the currency or "%", and blanks; or parentheses for a negative
-// number. A thousands separator may be meant as a decimal sign: three digits must follow, unless decimals
-// tell what it is.
+// A sign, the currency or "%", and blanks may stand before and after the number, and parentheses around a
+// negative one. A thousands separator may be meant as a decimal sign: three digits must follow, unless
+// decimals tell what it is.
 std::u16string ReadNumberAsWritten(std::u16string_view text, const NumberLocale& locale);

@@ -27,7 +27,7 @@ constexpr uint32_t kNotRefreshed = Place(Module::FLDDB, 142), kNotRead = Place(M
                    kNotReplaced = Place(Module::FLDDB, 144);
 constexpr uint32_t kReadBySql = kAttrChoicesOnce | kAttrChoicesEachTime;
 
-// Goes on behind a field that is deleted meanwhile.
+// Visits all fields, and goes on after one that is deleted meanwhile.
 template <class Visit>
 void WalkAllFields(Visit visit) {
   for (_FldS* field = FldGetFirstH(); field;) {
@@ -56,7 +56,7 @@ void AdoptList(_FldS& field, char16_t* list) {
   if (const auto code = CodeInList(field, field.DbValue())) {
     field.SameValue().Put(*code);
   } else if (is_entered && ScreenToDb(FormatOf(field), field.Value(), value.AsSlot()) == kSuccess) {
-    field.stored.Write();  // what is shown is what the present list says
+    field.stored.Write();  // the value is now what the present list has for the code
   }
 }
 
@@ -65,7 +65,8 @@ void TellHandlers(const FieldRef& field) {
   FldTriggerPropChgV(field.Get(), kPropertyChoices);
 }
 
-// The old list stays until the statement has run, since the field's own value may be one of its inputs.
+// Reads the list by SQL. The old one stays until the statement has run, since the field's own value may be
+// one of its inputs.
 ResultCode ReadRows(const FieldRef& living, _DbConnectS* connection, const char16_t* sql) {
   _FldS& field = *living.Get();
   siblings::DbCursor statement;
@@ -127,14 +128,14 @@ ResultCode FldRefreshChoiceListF(_FldS* field) {
 }
 
 bool MayHaveNewChoices(_FldS& field) {
-  // Thousands of rows may hold one that is gone.
+  // Thousands of rows may hold a choice that is gone, and the list is read once for all of them.
   if (!field.Type().Is(kKindChoice) || !field.Has(kAttrChoicesOnce) || field.has_given_choices ||
       !siblings::IsAskedFirst(&field))
     return false;
   const FieldRef living(&field);
   const std::u16string former(field.Text(kChoicesText));
   const ResultCode result = FldReadChoiceListF(&field);
-  if (result && living && !former.empty()) {  // better than none
+  if (result && living && !former.empty()) {  // the former list is better than none
     FldChgChoiceListF(&field, former.c_str());
     if (living) field.has_given_choices = false;
   }
@@ -201,7 +202,7 @@ ResultCode FldChgChoiceListF(_FldS* field, const char16_t* list) {
 void FldNotifyChoiceListChgV(_FldS* field, bool was_available) {
   if (!IsField(field)) return;
   const FieldRef living(field);
-  // Asked now: a handler that changes the list again sends its own notice.
+  // This is asked before the handlers run: one that changes the list again sends its own notice.
   const bool is_available = FldIsChoiceAvailableB(field);
   if (!field->first_control) {
     siblings::FormRefreshFldF(field, siblings::kChoicesChanged);

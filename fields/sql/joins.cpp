@@ -56,7 +56,7 @@ struct Link {
 };
 using Links = std::vector<Link>;
 
-// Both are empty when a field is missing.
+// This and DestinationsOf return nothing when a field is missing.
 
 Links SourcesOf(const KXGrp& group, const _JoinDefS& join) {
   Links links;
@@ -97,7 +97,8 @@ std::u16string SelectText(const _JoinDefS& join, const Links& wanted, const Link
   return text;
 }
 
-// A source reads the destinations, a destination the sources. Empty when the field is neither.
+// Returns the SQL of the field's join. For a source it reads the destinations, and for a destination the
+// sources. It is empty when the field is neither.
 std::u16string BuildJoinText(const _FldS& field) {
   const _GrpSqlSpicingInfoS* spicing = field.group ? field.group->GetSqlSpicingInfoPt() : nullptr;
   if (!spicing) return {};
@@ -116,18 +117,20 @@ std::u16string BuildJoinText(const _FldS& field) {
 
 // Joins that run one after the other.
 struct JoinRun {
-  bool is_of_group = false;  // all joins of a group; else that of a field which somebody has filled just now
-  bool only_names = false;   // see FldShowNamesV
-  // Joining fields that a join may fill: they run (again) when they get another value.
+  // All joins of a group run; else that of a field which somebody has filled just now.
+  bool is_of_group = false;
+  bool only_names = false;  // see FldShowNamesV
+  // Fields with a join of their own that a join may fill. That one runs (again) when they get another value.
   std::vector<FieldRef> followers;
-  std::vector<uint32_t> running, filled;  // unique ids
+  std::vector<uint32_t> running, filled;  // unique ids of fields
 };
 
 bool Contains(const std::vector<uint32_t>& ids, const _FldS& field) {
   return std::ranges::find(ids, field.unique_id) != ids.end();
 }
 
-// Of a statement that could not be opened, those that its text names.
+// Returns the fields that a statement fills. For one that could not be opened, they are those that its text
+// names.
 std::vector<FieldRef> OutputsOf(_FVSqlS* statement_or_null, const char16_t* sql, const KXGrp* group) {
   std::vector<FieldRef> fields;
   _FldS* field;
@@ -139,22 +142,25 @@ std::vector<FieldRef> OutputsOf(_FVSqlS* statement_or_null, const char16_t* sql,
   return fields;
 }
 
-// Whoever has cleared a field has left it to the joins.
+// Whether somebody has typed the value. Whoever has cleared a field has left it to the joins.
 bool IsTyped(const _FldS& field) { return IsChangedByUser(field) && field.state & kValTypedOrLoaded; }
 
-// What somebody has typed gives way only to a number that was typed after it.
+// Whether an output keeps its value. What somebody has typed gives way only to a number that was typed after
+// it.
 bool IsKeptFrom(const _FldS& source, const _FldS& output, const JoinRun& run) {
   return IsTyped(output) && (run.is_of_group || !IsTyped(source));
 }
 
-// A name that has a join itself must change when that can fill the table.
+// Whether a run that only shows names must leave the output alone: a column of the table, or a name that has
+// a join itself, which could fill the table.
 bool MustWait(const _FldS& output, const JoinRun& run) {
   return run.only_names &&
          (!output.Has(kAttrNotInMainTable) || output.Has(kAttrJoin | kAttrJoinAfterValidation));
 }
 
-// A row that was read is completed, not changed: a price that it has kept is no longer the product's. Outside
-// the table stands what belongs to the number.
+// Whether the join of a number may fill the output. A row that was read is completed, and not changed: the
+// price that it has kept may no longer be the product's. Fields outside the table show what belongs to the
+// number.
 bool MayFill(_FldS& source, _FldS& output, const JoinRun& run) {
   if (MustWait(output, run)) return false;
   if (!FldIsPartOfMainTblB(&output)) return true;
@@ -177,8 +183,8 @@ ResultCode FillAsProposal(const std::vector<FieldRef>& fields, Fill fill) {
   return result;
 }
 
-// Where a number is blank or unknown, or can't be asked, no former name may stand beside it. The columns of
-// the table stay.
+// Clears the names beside a number that is blank or unknown, or can't be looked up. The columns of the table
+// stay.
 void BlankNames(std::vector<FieldRef> names, _FldS& source, const JoinRun& run) {
   const bool unchanged = !FldIsValChgB(&source);
   std::erase_if(names, [&](const FieldRef& name) {
@@ -197,8 +203,8 @@ void BlankNames(std::vector<FieldRef> names, _FldS& source, const JoinRun& run) 
   });
 }
 
-// The first name behind INTO that its group lacks, else empty. Modules are shared, so a join may also fill a
-// group that only other programs have.
+// Returns the first name after INTO that its group lacks, or an empty text. Modules are shared, so a join may
+// also fill a group that only other programs have.
 std::u16string UnknownDestination(const _FldS& field, const char16_t* sql) {
   const siblings::SqlText text(sql);
   if (!text.Into()) return {};
@@ -217,7 +223,7 @@ ResultCode Reported(_FVSqlS* statement, ResultCode result) {
   return result;
 }
 
-// `source` may be null.
+// Runs the statement of a join. `source`, the field that has the join, may be null.
 ResultCode RunStatement(_DbConnectS* connection, _FldS* source, const char16_t* sql, const char16_t* group,
                         _VsScrnS* screen, uint32_t redraw, JoinRun& run) {
   const FieldRef living(source);
@@ -249,7 +255,7 @@ ResultCode RunStatement(_DbConnectS* connection, _FldS* source, const char16_t* 
   return result;
 }
 
-// Of a number that is blank or refused, and finds nothing.
+// Clears the names beside a number that is blank or refused, and so finds nothing.
 void BlankNamesBeside(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, uint32_t redraw,
                       JoinRun& run) {
   bool shows_names = false;
@@ -269,7 +275,7 @@ void BlankNamesBeside(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, u
   if (screen) VsCommitChgF(screen);
 }
 
-// Answers what FldExExecJoinF does.
+// Runs the join of this field alone. Returns what FldExExecJoinF does.
 ResultCode RunJoin(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, uint32_t redraw, JoinRun& run) {
   const FieldRef living(&field);
   const uint64_t objection = run.only_names ? 0 : RaiseFieldEvent(kEventFldBeforeJoin, field);
@@ -292,7 +298,7 @@ ResultCode RunJoin(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, uint
   if (!run.only_names)
     result = static_cast<ResultCode>(RaiseFieldEvent(kEventFldAfterJoin, field, AsArgument(result)));
   if (result != kSuccess && result != kNotFound && result != kProgrammerRefused) {
-    // A database that fails has been told, and is no error of the application.
+    // The user has been told of a database that fails, and that is no error of the application.
     const bool is_told = result == kSqlExecuteError || result == kSqlFetchError;
     if (living && !is_told)
       ShowMessage(kMessageJoinFailed, {result, field.join_atom, field.GroupName(), field.name});
@@ -304,7 +310,7 @@ ResultCode RunJoin(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, uint
   return result;
 }
 
-// With the joins of the fields that it has filled.
+// Runs the field's join, and then the joins of the fields that it has filled.
 ResultCode RunJoins(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, uint32_t redraw, JoinRun& run) {
   struct Former {
     std::vector<uint8_t> bytes;
@@ -331,7 +337,7 @@ ResultCode RunJoins(_DbConnectS* connection, _VsScrnS* screen, _FldS& field, uin
     if (!follower || Contains(run.running, *follower)) continue;
     if (look_at(follower).bytes != former[i].bytes) {
       RunJoins(connection, screen, *follower, redraw, run);
-    } else {  // or its next check would run its join, over what was typed since
+    } else {  // otherwise its next check would run its join, over what was typed since
       follower->state |= former[i].validity;
     }
   }

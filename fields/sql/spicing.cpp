@@ -1,7 +1,7 @@
 // SQL spicing of a group: its statements, joins and computed fields. In a local file:
 //
 //   u8 present | 6 x u32 length with the terminator, 0 for none | the statements with their terminators |
-//   u32 joins | u32 computed fields, each count with its records behind it
+//   u32 joins | u32 computed fields, each count followed by its records
 //
 //   join             source table | join table | alias | u32 type | u32 n, n x 2 columns | u32 n, n fields
 //   computed field   field | alias | expression
@@ -33,9 +33,9 @@ struct FreeBlock {
 template <class Unit>
 using OwnedBlock = std::unique_ptr<Unit[], FreeBlock>;
 
-// ---- Making. All answer null without memory, and so does adding to a join that is null.
+// ---- Making. All return null without memory, and so does adding to a join that is null.
 
-// Copies the text without trailing blanks to the room, which moves on behind it.
+// Copies the text without trailing blanks to `room`, and moves that on to the place after it.
 const char16_t* Store(char16_t*& room, Text text) {
   return std::exchange(room, room + CopyCut(room, text.size() + 1, TrimRight(text)) + 1);
 }
@@ -102,7 +102,7 @@ _ComputedFldS* AddComputedFldp(_GrpSqlSpicingInfoS& spicing, Text destination, T
 
 // ---- XML
 
-// In the order of _SpicingTextE, and of _JoinTypeE.
+// The names in XML, in the order of _SpicingTextE and of _JoinTypeE.
 constexpr Text kStatementNames[] = {u"SelectCmd", u"InsertCmd", u"UpdateCmd",
                                     u"DeleteCmd", u"OrderBy",   u"GroupBy"};
 constexpr Text kJoinTypeNames[] = {u"Inner", u"Left Outer", u"Right Outer", u"Full Outer", u"Cross"};
@@ -112,7 +112,7 @@ class SpicingParser {
   // `room` is as long as the document, so that all its texts together fit.
   SpicingParser(XmlInterface& xml, std::span<char16_t> room) : xml_(xml), room_(room) {}
 
-  // They stay in the room.
+  // Reads the statements, whose texts stay in the room.
   ResultCode ParseStatements(Statements& statements) {
     while (xml_.PeekElemB()) {
       char16_t name[32];
@@ -146,7 +146,7 @@ class SpicingParser {
   bool ReadAttribute(const char16_t* attribute) {
     return xml_.ReadAttrB(attribute, room_.data(), RoomSize());
   }
-  // Cut like all names; empty when it is missing.
+  // Reads an attribute that holds a name. It is cut like all names, and empty when it is missing.
   bool ReadName(const char16_t* attribute, Name& name) {
     const bool found = ReadAttribute(attribute);
     CopyCut(name, LastRead());
@@ -191,7 +191,7 @@ class SpicingParser {
   std::span<char16_t> room_;
 };
 
-// ---- Local files. The readers answer false when something was read past for lack of memory.
+// ---- Local files. The readers return false when they have skipped something for lack of memory.
 
 bool ReadJoin(CheckedReader& reader, _GrpSqlSpicingInfoS& spicing) {
   Name rooms[3];
@@ -330,7 +330,7 @@ ResultCode KXGrp::ParseSQLSpicingXmlF(const char16_t* system, const char16_t* xm
 
 void KXGrp::ResolveJoinTblInfov(const char16_t* system, bool refresh, bool current_system) const {
   if (!spicing_) return;
-  std::vector<std::u16string> tables;  // reading one may show a message
+  std::vector<std::u16string> tables;  // copies, since reading one may show a message
   for (const _JoinDefS& join : ItemsOf<_JoinDefS>(spicing_->joins)) tables.emplace_back(join.join_table);
   for (const std::u16string& table : tables)
     PrgReadTblInfoFromVltH(system, table.c_str(), refresh, current_system);

@@ -1,5 +1,5 @@
 // The six texts with which the spicing of a field group and that of a card group begin. A record is one
-// kernel block: it has a member `texts`, and they lie behind it. In a local file:
+// kernel block: its member `texts` points to them, and they lie after it. In a local file:
 //
 //   6 x u32 length with the terminator, 0 for none | the texts with their terminators
 #pragma once
@@ -13,13 +13,14 @@
 
 using SpicingTexts = std::span<const char16_t* const, kSpicingTexts>;
 
-// The size of the table when the name is not in it.
+// Returns the index of the name, or the size of the table when the name is not in it.
 inline size_t IndexOfName(std::span<const std::u16string_view> names, std::u16string_view name) {
   return std::ranges::find_if(names, [&](auto known) { return platform::EqualNoCase(known, name); }) -
          names.begin();
 }
 
-// A record with room for so many characters behind it. Like all here, null without memory.
+// Returns a record with room for so many characters after it. Like all functions here, it returns null
+// without memory.
 template <class Record>
 Record* NewRecordWithRoom(uint64_t room) {
   return static_cast<Record*>(MemAllocP(sizeof(Record) + room * sizeof(char16_t)));
@@ -48,7 +49,7 @@ Record* NewSpicing(SpicingTexts texts, TrailingBlanks blanks) {
   return spicing;
 }
 
-// Null also when the reader fails at the lengths.
+// Returns null also when the reader fails at the lengths.
 template <class Record>
 Record* ReadSpicing(CheckedReader& reader) {
   uint32_t lengths[kSpicingTexts];
@@ -65,7 +66,7 @@ Record* ReadSpicing(CheckedReader& reader) {
   return spicing;
 }
 
-// The file remembers a failure.
+// Returns no result, since the file remembers a failure.
 inline void WriteSpicingTexts(_BufFileS* file, SpicingTexts texts) {
   uint32_t lengths[kSpicingTexts];
   for (uint32_t i = 0; i < kSpicingTexts; ++i)

@@ -1,4 +1,4 @@
-// From the names in an SQL text to fields, and rows from cursors into fields.
+// Finds the fields that an SQL text names, and fetches rows into fields.
 //
 // Cursors that FldBindGrpFldToSqlColF has defined write into the db forms as into any buffer; the bindings
 // here remember which fields those are. The other outputs are tied in the database interface, which converts
@@ -43,7 +43,7 @@ struct Binding {
 };
 InstanceTable<std::list<Binding>> bindings;
 
-// Null without memory or data instance.
+// Returns null without memory or data instance.
 Binding* AddBinding(_FVSqlS* cursor, _FldS* field) {
   if (!bindings.Current() && (!FieldTask() || bindings.Make(MisGetCurDataInstIdU()))) return nullptr;
   return &bindings.Current()->emplace_back(Binding{cursor, field});
@@ -63,7 +63,7 @@ void DropBindingsOf(const _FVSqlS* cursor) {
   DropBindings([&](const Binding& binding) { return binding.cursor == cursor; });
 }
 
-// Clears what lies behind the fetched values, and answers their fields.
+// Clears the rest of each db form after its fetched value, and returns the fields.
 std::vector<FieldRef> CompleteDbValues(const _FVSqlS* cursor) {
   std::vector<FieldRef> fields;
   if (!bindings.Current()) return fields;
@@ -137,7 +137,7 @@ void TellUnknown(uint32_t message, std::u16string name, std::u16string sql) {
   ShowMessage(message, {name.c_str(), sql.c_str()});
 }
 
-// Hands each argument of the text to `bind`, with its field in db form. Answers the number of failures.
+// Hands each argument of the text to `bind`, with its field in db form. Returns the number of failures.
 template <class Bind>
 uint32_t BindArguments(const siblings::SqlText& text, const char16_t* groups, uint32_t mode_word, Bind bind) {
   const Search search(groups, mode_word & kSearchModeBits);
@@ -159,7 +159,7 @@ uint32_t BindArguments(const siblings::SqlText& text, const char16_t* groups, ui
   return failures;
 }
 
-// True when the result is 0; anything else is shown as a failure of the cursor.
+// Returns whether the result is 0. Anything else is shown as a failure of the cursor.
 bool Succeeded(_FVSqlS* cursor, ResultCode result, uint32_t place) {
   if (result != kSuccess) DbReportV(cursor, result, static_cast<int32_t>(place));
   return result == kSuccess;

@@ -6,11 +6,12 @@
 #include "fields/definitions/field.h"
 #include "zqkrnl/fldsql.h"
 
-// The field is about to go: no fetch marks it any more.
+// To be called before a field is deleted, so that no fetch touches it any more.
 void ForgetBindingsOf(const _FldS& field);
 
-// The query of FldSqlGetDefValF alone. When it has run, `take` gets its answer in db form: blank without a
-// row, null after a failure.
+// Runs the query of FldSqlGetDefValF, and no more. Then `take` gets the answer in db form: a blank one
+// without a row, and null after a failure.
 using TakeDefault = std::function<void(const Slot* answer)>;
 ResultCode QueryDefault(_DbConnectS* connection, const char16_t* sql, _FldS* field, const TakeDefault& take);
-void PutDefault(const Slot* answer, _VsScrnS* screen, _FldS* field);  // what FldSqlGetDefValF does with it
+// What FldSqlGetDefValF does with the answer.
+void PutDefault(const Slot* answer, _VsScrnS* screen, _FldS* field);

@@ -1,4 +1,4 @@
-// Values from one form to another, type by type. Nothing here changes a field or raises an event.
+// Converts values from one form to another, type by type. Nothing here changes a field or raises an event.
 //
 //   program form  <-->  db form  <-->  screen form
 //
@@ -32,7 +32,7 @@ constexpr uint32_t kTimeSeparatorIndex = 1;
 
 Slot SlotOf(_DatePacketS& packet) { return {&packet, kPacketSize, Content::kPacket}; }
 
-// Texts that are the same in all three forms.
+// Whether values of the type are texts, and the same in all three forms.
 bool IsPlainText(uint32_t type) {
   const FieldType& row = TypeOf(type);
   return row.db_content == Content::kText && !row.Is(kKindMasked | kKindChoice) &&
@@ -66,7 +66,7 @@ bool ReadTime(Text text, _DatePacketS& packet) {
   return hour <= 23 && minute <= 59 && second <= 59;
 }
 
-// What may be typed is bounded more narrowly.
+// Whether the date can be shown. What may be typed is bounded more narrowly.
 bool CanBeShown(const _DatePacketS& packet) {
   using namespace std::chrono;
   return packet.year >= 1 && packet.year <= 9999 &&
@@ -106,7 +106,7 @@ ResultCode MomentToDb(const FieldType& type, Text text, const Slot& db) {
   return kSuccess;
 }
 
-// A value that is cut would name other entries, or none.
+// A value without room is refused: a part of it would name other entries, or none.
 ResultCode ChoiceToDb(const ValueFormat& format, const char16_t* codes, const Slot& db) {
   if (!format.choices) return kBadParameter;
   WorkText value(size_t{db.width} + kRoomForOneMoreChoice);
@@ -202,11 +202,12 @@ ResultCode TextToScreen(const ValueFormat& format, const SlotView& db, const Slo
 
 // ---- Program form
 
-// Empty for a text that is blank or no value of the field.
+// Writes a date or a time in program form. The result is empty for a text that is blank or no value of the
+// field.
 void MomentToProgram(const _FldS& field, const char16_t* screen_value, char16_t* buffer, uint32_t size) {
   _DatePacketS packet;
   buffer[0] = 0;
-  if (screen_value == field.value && field.stored.KeepsDbForm()) {  // which may say more
+  if (screen_value == field.value && field.stored.KeepsDbForm()) {  // the db form may say more than the text
     memcpy(&packet, field.db_value, sizeof packet);
   } else if (ScreenToDb(FormatOf(field), SourceSlot(screen_value), SlotOf(packet)) != kSuccess) {
     return;
@@ -215,7 +216,7 @@ void MomentToProgram(const _FldS& field, const char16_t* screen_value, char16_t*
   StrTrimStrRightU(buffer);
 }
 
-// Into a buffer of `size` bytes, whose last one is 0.
+// Copies raw data into a buffer of `size` bytes, whose last one becomes 0.
 void CopyRawData(const void* source, uint32_t source_size, void* buffer, uint64_t size) {
   const size_t copied = std::min<size_t>(source_size, size - 1);
   memmove(buffer, source, copied);
@@ -231,7 +232,8 @@ bool HasKeptDbForm(const _FldS& field) {
   return !is_blank && (field.type == kFldFormattedString || field.Type().Is(kKindChoice));
 }
 
-// `work` is empty, and stays so for a text that is no value of the field.
+// Writes the value in program form to `work`, which is empty, and stays so for a text that is no value of the
+// field.
 ResultCode ToScriptValue(const _FldS& field, const char16_t* screen_value, WorkText& work) {
   if (field.type == kFldRaw) {
     if (field.value_size != sizeof(uint32_t) && field.value_size != sizeof(uint64_t)) return kBadParameter;
@@ -267,7 +269,7 @@ bool HasRoomForShownNumber(const _FldS& field, const char16_t* shown) {
 ResultCode ReadTypedNumber(const char16_t* typed, const char16_t* mask, char16_t* number, uint32_t length) {
   const std::u16string written = ReadWrittenNumber(TextOrEmpty(typed), mask);
   if (!written.empty()) return MaskCnvNumToIntF(written.c_str(), number, length);
-  // What else the mask has written between the digits, or the user has left of it.
+  // This leaves out the literals of the mask, of which the user may have left only some.
   std::u16string plain;
   std::ranges::remove_copy_if(TextOrEmpty(typed), std::back_inserter(plain), [&](char16_t c) {
     return !platform::iswdigit(c) && Text(u"-+()%., ").find(c) == Text::npos &&

@@ -9,9 +9,9 @@
 
 namespace {
 
-constexpr uint32_t kLongestNumber = 400;  // of a double, with all its zeros
+constexpr uint32_t kLongestNumber = 400;  // the characters of a double with all its zeros
 
-WholeDbValue no_memory = {0, 0};  // unknown: nothing is cut unseen
+WholeDbValue no_memory = {0, 0};  // stands for a whole value that found no memory
 
 uint32_t SumOfDbForm(const _FldS& field) {
   const auto bytes = field.DbValue().Bytes();

@@ -33,7 +33,7 @@ constexpr uint32_t kLongestDefault = 80;
 
 // ---- The method
 
-// The texts may be those of the method that the field has now.
+// Gives the field another method. The texts may be those of its present one.
 ResultCode GiveMethod(_FldS& field, uint32_t method, const char16_t* constant, const char16_t* source,
                       uint32_t step_operation, uint32_t step_unit, const char16_t* step_text,
                       uint32_t user_settings) {
@@ -59,7 +59,7 @@ ResultCode GiveMethod(_FldS& field, uint32_t method, const char16_t* constant, c
 
 using Decimal = std::unique_ptr<Bcd, ResultCode (*)(Bcd*)>;
 
-// Null for a text that is no such number.
+// Returns null for a text that is no such number.
 Decimal DecimalOf(const char16_t* number, uint32_t precision, uint32_t scale) {
   Decimal decimal(BcdCreateBcdH(nullptr, precision, scale), BcdDeleteBcdF);
   if (decimal && BcdCnvStrToBcdF(number, decimal.get()) != kSuccess) decimal.reset();
@@ -71,7 +71,8 @@ ResultCode KeepWithin(Bcd* value, const Bcd* bound, int32_t order_beyond) {
   return is_beyond ? BcdCnvBcdToBcdF(bound, value) : kSuccess;
 }
 
-// `work` is shown under `mask`. It stays as it is when it, or the step, is no number.
+// Adds the step to the number in `work`, which is written under `mask`. It stays as it is when it, or the
+// step, is no number.
 ResultCode StepNumber(const _FldS& field, const Slot& work, const char16_t* mask, char16_t separator) {
   const _FldDefValS& method = *field.default_answer;
   WorkText number(work.width), step_text(TextOrEmpty(method.step_text));
@@ -109,7 +110,7 @@ bool TakesStep(const _FldDefValS& method) {
          !TrimRight(TextOrEmpty(method.step_text)).empty();
 }
 
-// ---- Finding the default. kNotFound where the text stays as it is; the field may be gone afterwards.
+// ---- Finding the default. kNotFound means that the text stays as it is; the field may be gone afterwards.
 
 const _FldS* SourceOf(const _FldS& field) {
   const _FldDefValS& method = *field.default_answer;
@@ -135,7 +136,7 @@ ResultCode FromMethod(const _FldS& field, const Slot& text, char16_t separator) 
       return kNotFound;
     }
   } else if (!work.AsSlot().Put(text.Text())) {
-    return kNotFound;  // what it holds is not cut for nothing
+    return kNotFound;  // a present value without room is not cut for nothing
   }
 
   const Stepping stepping = field.Type().stepping;
@@ -149,7 +150,7 @@ ResultCode FromMethod(const _FldS& field, const Slot& text, char16_t separator) 
   Text answer = work.Text();
   // A number from a wider field gives up its blanks before its digits.
   if (stepping == Stepping::kDecimal && answer.size() > text.width) answer = TrimLeft(answer);
-  // The value that it meets may have been justified.
+  // The present value may have been justified, which is no difference.
   const bool is_moved = (field.display_flags & kDispJustification) > kJustifyLeft;
   const auto content = [&](Text shown) { return is_moved ? TrimLeft(shown) : shown; };
   const char16_t* mask = field.type == kFldFormattedString ? field.texts[kInputMaskText] : nullptr;
@@ -213,7 +214,7 @@ void OfferToHandler(_FldS& field) {
   if (living && field.type != kFldRaw) StrPadRightV(field.SameValue().Characters(), field.value_size);
 }
 
-// A caller's buffer for a text of `width` characters.
+// Terminates a caller's buffer for a text of `width` characters, and returns its slot.
 Slot Terminated(char16_t* buffer, uint32_t width) {
   buffer[width] = 0;
   return {buffer, width, Content::kText};
@@ -316,14 +317,14 @@ ResultCode FldGetDefValF(_VsScrnS*, _FldS* field, char16_t* buffer) {
 
 // ---- Into the field
 
-// A new line takes a blank answer, too. Elsewhere that replaces no value.
+// A new line takes a blank default answer, too. Elsewhere a blank one replaces no value.
 enum class Blank { kIsAnAnswer, kIsNone };
 static ResultCode ApplyDefault(_VsScrnS* screen, _FldS* field, bool notice, Blank blank) {
   const char16_t separator = DecimalSeparator(kNoSeparator);
   if (!IsField(field)) return kBadHandle;
   const FieldRef living(field);
-  // In the place of another value it is what the user has asked for, and a new line with nothing else is not
-  // empty.
+  // A default in the place of another value is no proposal, but what the user has asked for. A new line that
+  // holds nothing else is then not empty.
   const bool is_proposal = !(field->state & kValSet) && !IsChangedByUser(*field);
   const bool is_wanted = field->state & kValSet && field->state & kValTypedOrLoaded;
   field->state &= ~kValTypedOrLoaded;

@@ -23,7 +23,7 @@ constexpr int32_t kLongestText = 80, kUnits = 3;
 
 std::u16string Trimmed(const char16_t* text) { return std::u16string(TrimRight(TextOrEmpty(text))); }
 
-// The fields behind the rows of a list box or combo box.
+// The fields that the rows of a list box or combo box stand for.
 class FieldRows {
  public:
   void Add(Handle control, uint32_t add_message, _FldS& field) {
@@ -33,7 +33,7 @@ class FieldRows {
       fields_.emplace_back(&field);
   }
   size_t size() const { return fields_.size(); }
-  // Null for no row, and for a field that is gone.
+  // Returns null for no row, and for a field that is gone.
   _FldS* At(int64_t row) const {
     return row >= 0 && row < std::ssize(fields_) ? fields_[row].Get() : nullptr;
   }
@@ -66,7 +66,7 @@ class Editor {
  public:
   explicit Editor(_FldS& field) : field_(&field), first_unit_(KindOf(field).first_unit) {}
 
-  // The focus is placed.
+  // Fills the dialog, and places the focus.
   void Open(Handle dialog) {
     dialog_ = dialog;
     _FldS* field = field_.Get();
@@ -108,7 +108,7 @@ class Editor {
  private:
   bool IsChecked(int32_t id) const { return IsDlgButtonChecked(dialog_, id); }
 
-  // The application's default goes before the user's.
+  // Disables the controls for the method where the application's own default goes before it.
   void DisableMethod() const {
     for (const int32_t id : {kOriginConstant, kOriginField, kOriginConstantText, kOriginFields, kOperationAdd,
                              kOperationSubtract, kOperationStep})
@@ -133,7 +133,7 @@ class Editor {
     SetDlgItemTextW(dialog_, id, Trimmed(text).c_str());
   }
 
-  // Null for a blank one.
+  // Returns null for a blank text.
   const char16_t* ReadText(int32_t id, char16_t (&text)[kLongestText + 1]) const {
     GetDlgItemTextW(dialog_, id, text, kLongestText + 1);
     StrTrimStrV(text);
@@ -147,7 +147,7 @@ class Editor {
     return kUnitNone;
   }
 
-  // False when the user has more to say.
+  // Returns false when the user has not chosen the field to take the default from.
   bool Save() const {
     _FldS* field = field_.Get();
     if (!field) return true;
@@ -185,7 +185,7 @@ int64_t FldProcessDefValFldListDlgB(WindowHandle dialog, uint32_t message, uint6
   if (!list) return false;
   if (message == WM_INITDIALOG) {
     for (_FldS& field : FieldsOf(KXGrp::FindGrpPo(list->group))) {
-      // A new record would get what nobody may enter there.
+      // With a default, a new record would get what nobody may enter in these fields.
       if (!field.Has(kAttrHidden) && !field.Has(kAttrNotSelectable))
         list->rows.Add(GetDlgItem(dialog, kDefaultFields), LB_ADDSTRING, field);
     }

@@ -16,8 +16,8 @@ bool FitsUnderMask(Text characters, const char16_t* mask, size_t place) {
   });
 }
 
-// The first place from which the mask takes the characters. No literal stands in front of them, and they
-// reach to the last one, unless that is impossible: then the user has left literals out.
+// Returns the first place from which the mask takes the characters. No literal stands in front of them, and
+// they reach to the last one, unless that is impossible: then the user has left literals out.
 std::optional<size_t> FindPlace(Text characters, const char16_t* mask) {
   const uint32_t places = MaskComputeMaskSizeU(mask);
   WorkText room(places);

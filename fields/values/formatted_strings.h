@@ -4,24 +4,24 @@
 
 #include "fields/values/value.h"
 
-// What is shown, moved back to the first places of its mask that take all characters. Empty places in front
-// may be lost.
+// Returns a shown text, moved back to the first places of its mask that take all characters. Empty places in
+// front may be lost.
 std::u16string TextUnderMask(const ValueFormat& format, std::u16string_view shown);
-// The field's value, with them.
+// Returns the field's value, moved back with its empty places in front.
 std::u16string TextUnderMask(const _FldS& field);
-// A db form of the field as its mask shows it.
+// Returns a db form of the field as its mask shows it, without a justification.
 std::u16string UnmovedText(const _FldS& field, const SlotView& db);
 
-// Of a text under its mask: how many blanks stand in front.
+// Returns the place of its mask in which a text begins: how many blanks stand in front.
 inline size_t FirstPlace(std::u16string_view text) { return text.size() - TrimLeft(text).size(); }
-// For a new value that begins in that place of its mask. Where the screen form does not tell this, the field
+// Notes the place of its mask in which a new value begins. Where the screen form does not tell it, the field
 // keeps a db form that does.
 void KeepFirstPlace(_FldS& field, size_t place);
 
-// The screen form as an edit under the mask can take it: moved back only where it must be.
+// Returns the screen form as an edit under the mask can take it: moved back only where it must be.
 std::u16string EditableText(const _FldS& field);
-// Stands around a change that the user makes in the value, which a masked edit shows as its EditableText.
-// Empty places in front stay where only the db form tells them.
+// Keeps the empty places in front that only the db form tells, while the user changes the value: it is made
+// before the change, and Finish is called after it. A masked edit shows the value as its EditableText.
 class EditInPlace {
  public:
   EditInPlace(const _FldS& field, bool is_masked_edit);

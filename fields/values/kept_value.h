@@ -9,7 +9,7 @@
 class KeptValue {
  public:
   explicit KeptValue(_FldS& field);
-  // Unless the field is gone. Nobody is told.
+  // Puts all of it back, unless the field is gone. No event tells of it.
   void PutBack() const;
   _FldS* field() const { return field_.Get(); }
 
@@ -19,5 +19,5 @@ class KeptValue {
   FieldRef field_;
   Bytes value_, db_value_;
   uint32_t state_, stored_;
-  std::optional<Bytes> whole_;  // of a cut one (zqkrnl/fldcut.h)
+  std::optional<Bytes> whole_;  // what the database holds, if the value was cut (zqkrnl/fldcut.h)
 };

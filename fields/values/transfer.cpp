@@ -1,5 +1,5 @@
-// Values on the move: between the two forms of a field or of a whole group, from field to field, and from the
-// clock. Here conversions get their states, events and messages.
+// Moves values between the two forms of a field or of a whole group, from field to field, and from the clock.
+// Here conversions get their states, events and messages.
 #include "fields/definitions/group.h"
 #include "fields/values/formatted_strings.h"
 #include "fields/values/unshown_values.h"
@@ -22,14 +22,14 @@ namespace {
 constexpr uint32_t kStampNotConverted = Place(Module::FLDSTATE, 20),
                    kSourceNotRead = Place(Module::FLDSTATE, 30), kCopyNotStored = Place(Module::FLDSTATE, 31);
 
-// The bytes that count: a text's without its trailing blanks.
+// Returns the bytes that count: those of a text without its trailing blanks.
 std::string_view ContentOf(const SlotView& slot) {
   return {static_cast<const char*>(slot.data),
           slot.content == Content::kText ? slot.Text().size() * sizeof(char16_t) : slot.width};
 }
 
-// Whoever saves without a validation stores no decimals in a whole number either, and takes "@" for the
-// present moment.
+// Converts the value. Since it may be saved without a validation, decimals in a whole number are refused
+// here, too, and "@" stands for the present moment.
 ResultCode ValueToDb(const _FldS& field, const Slot& db) {
   const bool is_now =
       field.Type().Is(kKindDate | kKindTime) && TrimLeft(field.Value().Text()).starts_with(u'@');
@@ -64,7 +64,7 @@ bool HasOneForm(const _FldS& field) {
          !(field.display_flags & kDispJustification);
 }
 
-// With its padding, so that nobody has to look for where that begins.
+// Copies a text with its padding, so that nobody has to look for where that begins.
 ResultCode CopyText(const SlotView& from, const Slot& to) {
   to.Put({from.Characters(), platform::wcsnlen(from.Characters(), from.width)});
   to.Characters()[to.width] = 0;
@@ -94,7 +94,7 @@ ResultCode ConvertToDb(_FldS& field, Slot db, bool show_failure) {
 
 // ---- To screen form
 
-// A db value that could not be converted, for the message.
+// Returns a db value that could not be converted as the message shows it.
 std::u16string DescribeDbValue(const _FldS& field, const SlotView& db) {
   if (db.content != Content::kPacket) return Discreetly(field, db.Text());
   _DatePacketS packet;
@@ -181,7 +181,7 @@ class NamedGroup {
   void Raise(uint32_t event) const {
     if (Get()) PrgTriggerEventUl(event, name_, nullptr);
   }
-  // kNotFound when no field is in line.
+  // Visits the group's fields. Returns kNotFound when none of them is in line.
   template <class Visit>
   ResultCode WalkFieldsInLine(Visit visit) const {
     KXGrp* group = Get();
@@ -298,11 +298,11 @@ bool ShowsDbForm(const _FldS& field) {
   WorkText shown(field.value_size);
   ShowDbForm(field, shown.AsSlot());
   if (shown.Text() == field.Value().Text()) return true;
-  // Programs write a time with other separators.
+  // Programs may have written a time with other separators.
   return field.Type().db_content == Content::kPacket && MadeDbForm(field).Is(field.DbValue());
 }
 
-// With its db form: another value may have looked so.
+// Returns a hash of the screen form and the db form, since another value may have looked the same.
 static uint32_t HashOfLook(const _FldS& field) {
   const std::hash<std::string_view> hash;
   return static_cast<uint32_t>(31 * hash(ContentOf(field.Value())) + hash(ContentOf(field.DbValue()))) | 1;
@@ -331,7 +331,7 @@ ResultCode FldExCnvValToDbValF(_FldS* field, bool with_event, bool show_failure)
   if (!with_event || !living) return result;
   const std::string kept(field->stored.KeepsDbForm() ? ContentOf(field->DbValue()) : "");
   RaiseFieldEvent(kEventFldValueToDb, *field);
-  // What a handler has put there is for this time: the next one starts from the value again.
+  // What a handler has put there counts once: the next conversion starts from the value again.
   if (living && field->stored.KeepsDbForm() && ContentOf(field->DbValue()) != kept) field->stored.Write();
   return result;
 }
@@ -344,7 +344,8 @@ ResultCode FldCnvValToDbDestF(_FldS* field, void* db_value) {
   if (!IsField(field)) return kBadHandle;
   if (!db_value) return kBadParameter;
   const Slot db = {db_value, field->db_size, field->Type().db_content};
-  if (db.content == Content::kBytes) db.Put(field->db_value, field->db_size);  // for what no value holds
+  // Keeps the part that no value holds.
+  if (db.content == Content::kBytes) db.Put(field->db_value, field->db_size);
   return ConvertToDb(*field, db, true);
 }
 

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <string>
 
-// Who reads several rows tells of them once, at the end of the outermost of these.
+// Whoever reads several rows makes one of these, so that the user is told once, when the outermost one ends.
 class UnshownValues {
  public:
   UnshownValues() {
@@ -14,7 +14,7 @@ class UnshownValues {
   ~UnshownValues();
   UnshownValues(const UnshownValues&) = delete;
 
-  // Of the others only the number is told.
+  // Whether the next value is described to the user. Of all but the first, only the number is told.
   static bool IsNextTold() { return !current_ || current_->count_ == 0; }
   static void Tell(std::u16string message);
 

@@ -114,7 +114,7 @@ ResultCode AskAboutCharacter(WindowHandle window, _FldS& field, char16_t charact
 constexpr uint32_t kLongestNumber = 78, kDigitsOfDouble = 15;
 using NumberText = char16_t[128];
 
-// From the first digit that is not 0, without the zeros that end the decimals.
+// Counts the digits from the first that is not 0, without the zeros that end the decimals.
 size_t SignificantDigits(Text number) {
   if (number.find(u'.') != number.npos) number = number.substr(0, number.find_last_not_of(u'0') + 1);
   number.remove_prefix(std::min(number.find_first_not_of(u"-0."), number.size()));
@@ -136,7 +136,7 @@ class WorkDecimal {
     BcdRawCnvBcdToStrF({bytes_, precision_, scale_}, text, std::size(text));
   }
 
-  // -1 below the bound, 1 above it; anything else where it is the same, or there is none.
+  // Returns -1 below the bound and 1 above it, and something else when they are equal or there is no bound.
   int32_t OrderTo(const Bcd* bound) const {
     return bound ? CompareDigits({bytes_, precision_, scale_}, bound->digits()) : 0;
   }
@@ -167,7 +167,8 @@ void Round(NumberText& number, uint32_t decimals) {
   exact.Write(number);
 }
 
-// Those of its mask, if that has fewer. Rounded to the field's first, 1.47 would be 1.5, and then 2.
+// Returns how many decimals a value keeps: those of the field, or of its mask if that has fewer. Rounded to
+// the field's first, 1.47 would be 1.5, and then 2.
 uint32_t StoredDecimals(const _FldS& field) {
   uint32_t display_size, decimals;
   const bool is_masked =
@@ -198,7 +199,8 @@ ResultCode CheckTime(const char16_t* text) {
 
 class ValueCheck {
  public:
-  // `text` is padded and terminated, and nobody else's. A formatted string stands in the places of its mask.
+  // `text` must be padded and terminated, and nobody else may use it. A formatted string stands in the places
+  // of its mask.
   ValueCheck(WindowHandle window, _FldS& field, const Slot& text, uint32_t options)
       : window_(window), field_(field), living_(&field), text_(text), options_(options) {}
 
@@ -240,7 +242,7 @@ class ValueCheck {
     const ResultCode result = ReadTypedNumber(shown, field_.texts[kDisplayMaskText], number_, kLongestNumber);
     if (result != kSuccess) return result;
     const size_t point = Working().find(u'.');
-    // Its point alone would pass for the separator of thousands where that is one.
+    // Even a point without decimals is refused, since it may be meant to separate thousands.
     if (point != Text::npos && field_.Type().typing == Typing::kInteger) return kInvalidCharacter;
     is_rounded_ = point != Text::npos && Working().size() - point > field_.decimals + size_t{1};
     Round(number_, StoredDecimals(field_));
@@ -318,7 +320,8 @@ class ValueCheck {
     return value.Text().size() <= field_.db_size ? kSuccess : kValueTruncated;
   }
 
-  // Without the blanks and quotes that were typed with it, and in the case that the list has.
+  // Replaces a typed code by that of the list: without the blanks and quotes that were typed with it, and in
+  // the list's case.
   bool TakeCodeOfChoice(const char16_t* choices) {
     ChoiceReader entry(choices, ChoiceRules::Current());
     if (!FindTypedCode(entry, Working())) return false;
@@ -387,12 +390,12 @@ class ValueCheck {
   const FieldRef living_;
   const Slot text_;
   const uint32_t options_;
-  char16_t* working_ = nullptr;  // inside the text; of a number its internal form
+  char16_t* working_ = nullptr;  // points into the text or, for a number, to its internal form
   NumberText number_;
   bool is_rounded_ = false, is_reformatted_ = false, is_choice_ = false;
 };
 
-// Null: the field's own value.
+// Checks a text, or the field's own value when the text is null.
 ResultCode Check(_VsScrnS* screen, WindowHandle window, _FldS& field, char16_t* text, uint32_t options) {
   if (field.type == kFldRaw) return kSuccess;
   const FieldRef living(&field);
@@ -456,7 +459,7 @@ bool IsOfClass(const _FldS& field, uint32_t field_class) {
   return field_class == kClassAll || field_class == (is_filled ? kClassFilledOnInsert : kClassEntered);
 }
 
-// At the top left of its form, where the user can mend it.
+// Shows a hidden field at the top left of its form, where the user can correct it.
 void Reveal(_FldS& field) {
   const FieldRef living(&field);
   SetAttributes(field, field.attributes & ~(kAttrHidden | kAttrNotSelectable));

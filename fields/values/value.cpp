@@ -52,7 +52,7 @@ Number ReadNumber(const _FldS* field, Number (*read)(const char16_t*)) {
   return read(number.data());
 }
 
-// Any field may have a list.
+// Returns the type by which the field's list is read. Fields of other types may have one, too.
 uint32_t ChoiceTypeOf(const _FldS& field) {
   return field.Type().Is(kKindChoice) ? field.type : kFldAlphanumericChoice;
 }
@@ -123,10 +123,10 @@ ResultCode PutProgramMoment(_FldS& field, Text text) {
   return kSuccess;
 }
 
-// Room enough to tell whether all codes fit into the field.
+// Returns room enough to tell whether all codes fit into the field.
 WorkText RoomForCodes(const _FldS& field) { return WorkText(field.value_size + kRoomForOneMoreChoice); }
 
-// Of several codes those that do not fit are left out.
+// Gives the field its codes. Of several, those that do not fit are left out.
 ResultCode PutCodes(_FldS& field, WorkText& codes) {
   const Text text = codes.Text();
   if (text.size() <= field.value_size || !field.Type().Is(kKindMultiple))
@@ -191,7 +191,7 @@ ResultCode PutProgramValue(_FldS& field, const char16_t* text) {
 
 // ---- Changing
 
-// A value that a save has sent. Who writes the same one again, as handlers do, leaves nothing to send.
+// A value that a save has sent. Whoever writes the same one again, as handlers do, leaves nothing to send.
 class SentValue {
  public:
   SentValue() = default;
@@ -204,7 +204,7 @@ class SentValue {
 
  private:
   using Bytes = std::vector<uint8_t>;
-  // The db form only where the screen form alone would give another one.
+  // Returns the screen form, and the db form where the screen form alone would give another one.
   static std::pair<Bytes, Bytes> FormsOf(const _FldS& field) {
     const auto value = field.Value().Bytes();
     const auto db_value = field.DbValue().Bytes();
@@ -244,7 +244,7 @@ ResultCode Change(_VsScrnS* screen, _FldS* field, const char16_t* text, bool cha
 
 void Clear(_FldS& field, bool with_event) {
   PutClearedValue(field, field.NewValue());
-  if (field.type == kFldRaw) field.DbValue().Clear(field.value_size);  // what no value holds
+  if (field.type == kFldRaw) field.DbValue().Clear(field.value_size);  // also the part that no value holds
   Apply(field, kCleared);
   if (with_event) return AnnounceNewValue(field, kReasonCleared);
   GinstTriggerLineChangedV(nullptr, &field);

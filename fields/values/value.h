@@ -66,18 +66,18 @@ inline SlotView SourceSlot(const void* value, Content content = Content::kText, 
   return {value, static_cast<uint32_t>(width), content};
 }
 
-// As FldCnvExtToDbF and FldCnvDbToExtF.
+// These two convert as FldCnvExtToDbF and FldCnvDbToExtF do.
 ResultCode ScreenToDb(const ValueFormat& format, const SlotView& screen, const Slot& db);
 ResultCode DbToScreen(const ValueFormat& format, const SlotView& db, const Slot& screen);
 void Justify(uint32_t display_flags, const Slot& screen);  // as the display flags want it
 
 // ---- Numbers
 
-// The number that a terminated screen form shows: without the literals of its display mask (or null), as in
-// 555-1234, where the mask has written it; else as MaskCnvNumToIntExF reads it.
+// Reads the number that a terminated screen form shows: without the literals of its display mask (or null),
+// as in 555-1234, where the mask has written it; else as MaskCnvNumToIntExF reads it.
 ResultCode ReadShownNumber(const char16_t* shown, const char16_t* mask, WorkText& number);
-// The same for what the user may have typed: else as ReadNumberAsWritten reads it. kInvalidCharacter for what
-// is no number.
+// Reads a number that the user may have typed: what the mask has written as above, all else as
+// ReadNumberAsWritten does. Returns kInvalidCharacter for what is no number.
 ResultCode ReadTypedNumber(const char16_t* typed, const char16_t* mask, char16_t* number, uint32_t length);
 // Whether the db form has room for the number that a screen form shows: its mask may have more, where sign
 // and point count too.
@@ -87,38 +87,39 @@ bool HasRoomForShownNumber(const _FldS& field, const char16_t* shown);
 inline bool KeepsRefusedCharacter(const _FldS& field, ResultCode refusal) {
   return refusal == kInvalidCharacter && field.Type().Is(kKindMasked);
 }
-// A pasted text as the user would have typed it: a number without its currency and separators. One that is
-// none is reported, and nothing of it may be put in.
+// Returns a pasted text as the user would have typed it: a number without its currency and separators. In a
+// field of numbers, any other text is reported, and nothing of it may be put in.
 std::optional<std::u16string> AsTyped(WindowHandle window, _FldS& field, std::u16string_view pasted);
 // Whether the values of one go into the other as numbers.
 inline bool AreBothNumbers(const _FldS& a, const _FldS& b) {
   return a.Type().Is(kKindMasked) && b.Type().Is(kKindMasked);
 }
-// A screen form of one number field as one of another. False when its integer part has no room: `screen` then
-// stays as it is.
+// Turns a screen form of one number field into one of another. Returns false when its integer part has no
+// room: `screen` then stays as it is.
 bool PutNumberOf(const _FldS& source, std::u16string_view shown, const _FldS& destination,
                  const Slot& screen);
 
 // ---- Dates and times
 
-// What DatCnvDateStrToDatePacketU finds in a text of the type.
+// Returns what DatCnvDateStrToDatePacketU finds in a text of the type.
 inline uint32_t PartsOfMoment(const FieldType& type) {
   return (type.Is(kKindDate) ? kDateFound : 0u) | (type.Is(kKindTime) ? kTimeFound : 0u);
 }
-// The screen form of a date, a time or both in program form. kInvalidValue, with the screen as it was, for
-// what is none.
+// Converts a date, a time or both from program form to screen form. Returns kInvalidValue for any other text,
+// and leaves the screen form as it was.
 ResultCode ProgramToMoment(const _FldS& field, const char16_t* text, const Slot& screen);
-// The present moment in the screen form of a date, a time or both, cut and padded.
+// Writes the present moment in the screen form of a date, a time or both, cut and padded.
 void PutPresentMoment(uint32_t type, const Slot& screen);
 
 // ---- The value of a field
 
-// Blanks and the literals of a format mask, or zeros, in a value of the field: its own or another line's.
+// Clears a value of the field, its own or another line's: it gets blanks and the literals of a format mask,
+// or zeros.
 void PutClearedValue(const _FldS& field, const Slot& screen);
-// Name case and justification, for such a value that is not blank.
+// Gives such a value its name case and its justification, unless it is blank.
 void ApplyDisplayFlags(const _FldS& field, const Slot& screen);
-// Runs what may write the value another way, and may delete the field. The same text is the same value, and
-// what was typed stays typed.
+// Runs what may write the value another way, and may delete the field. If the text stays the same, so does
+// the value, and what was typed stays typed.
 template <class Write>
 void Rewrite(_FldS& field, Write write) {
   const FieldRef living(&field);
@@ -130,7 +131,8 @@ void Rewrite(_FldS& field, Write write) {
   field.stored.Write();
   if (is_typed) field.stored.Type();
 }
-// FldCopyFldToFldF, with its states and events, for a value of the source: its own or another line's.
+// Copies a value of the source, its own or another line's, as FldCopyFldToFldF does, with its states and
+// events.
 ResultCode CopyToField(_VsScrnS* screen, const _FldS& source, const SlotView& value, uint32_t state,
                        _FldS& destination, uint32_t options);
 // Puts the field's own value aside: until the end of the scope it may hold that of another line, with its db
@@ -147,48 +149,51 @@ class OwnValueAside {
   const uint32_t state_;
   StoredValue stored_;
 };
-// What a value of the field shows, for another one: without the blanks that a display mask or a justification
-// has put in front.
+// Returns what a value of the field shows as other fields take it: without the blanks that a display mask or
+// a justification has put in front.
 std::u16string_view TextForOthers(const _FldS& field, std::u16string_view shown);
 // Raises kEventFldAnswerChanged and tells the group's active instance that its line has changed.
 void AnnounceNewValue(_FldS& field, uint32_t reason);
 
 // ---- The db form that a field keeps (field.h)
 
-// Before a mask, the list or the flags of the field change: its text may then mean something else, or
-// nothing. The field keeps the db form of what it means now. False when the field is gone.
+// Has the field keep the db form of what its text means now. To be called before a mask, the list or the
+// flags of the field change: the text may then mean something else, or nothing. Returns false when the field
+// is gone.
 bool KeepMeaning(_FldS& field);
-// As DbToScreen for the field's db form. A number is shown as the row holds it, also where the db form has
-// less room than the display mask; kInvalidValue where only another number could be shown.
+// Converts the field's db form as DbToScreen does. A number is shown as the row holds it, also where the db
+// form has less room than the display mask. Returns kInvalidValue where only another number could be shown.
 ResultCode ShowDbForm(const _FldS& field, const Slot& screen);
-// The number that the row holds: the db form, or what a fetch has rounded or left out there.
+// Returns the number that the row holds: the db form, or what a fetch has rounded or left out there.
 std::u16string NumberOfRow(const _FldS& field);
-// The code that the present list has for a db form. None if the list lacks the value.
+// Returns the code that the present list has for a db form, or nothing if the list lacks the value.
 std::optional<std::u16string> CodeInList(const _FldS& field, const SlotView& db);
-// For a value or a code that the list lacks, and before it is offered: reads one that was read once again,
-// for what somebody else has added since, and answers whether it has changed. One that a caller has given
-// stays. The field may be gone afterwards.
+// Reads a list anew that is otherwise read only once, for what somebody else has added since, and returns
+// whether it has changed. To be called for a value or a code that the list lacks, and before the list is
+// offered. A list that a caller has given stays. The field may be gone afterwards.
 bool MayHaveNewChoices(_FldS& field);
 // Whether the screen form alone would give the db form that the field keeps.
 bool SaysAll(const _FldS& field);
-// For a db form that would not be written as it is.
+// Keeps the db form as the whole value (KeepWhole), where it would not be written as it is otherwise.
 void KeepAsWhole(_FldS& field);
 // Whether the value is just what loading the db form gives.
 bool ShowsDbForm(const _FldS& field);
-// The text may go on showing its db form under a former mask or former flags: nobody has overwritten it.
+// Notes that the text shows its db form, though perhaps under a former mask or former flags, so that
+// IsOverwritten does not take it for another value.
 void NoteLook(_FldS& field);
 // Whether a host has written another value into the buffer of the screen form, which the db form doesn't
 // know.
 bool IsOverwritten(const _FldS& field);
-// For a screen form that may come from another locale, beside its db form: makes it anew where it means
-// something else here.
+// Checks a screen form that may come from another locale, beside its db form, and makes it anew where it
+// means something else here.
 void ShowAsUnderThisLocale(_FldS& field);
 
 // A password is copied only to where it stays unseen.
 inline bool MayBeDefaultOf(const _FldS& source, const _FldS& field) {
   return !source.Has(kAttrEchoOff) || field.Has(kAttrEchoOff);
 }
-// A value of the field as a message or the inspector may show it: of a password, one "*" per character.
+// Returns a value of the field as a message or the inspector may show it: for a password, one "*" per
+// character.
 inline std::u16string Discreetly(const _FldS& field, std::u16string_view value) {
   return field.Has(kAttrEchoOff) ? std::u16string(value.size(), u'*') : std::u16string(value);
 }

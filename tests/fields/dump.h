@@ -9,7 +9,7 @@
 #include "zqkrnl/attr.h"
 #include "zqkrnl/bcd.h"
 
-// "[4 NAME] join A>B as X 1 on C=D into E,F; G := H as Y;"
+// Returns a text such as "[4 NAME] join A>B as X 1 on C=D into E,F; G := H as Y;"
 inline std::string Dump(const _GrpSqlSpicingInfoS* spicing) {
   using platform::Utf8;
   if (!spicing) return "none";
@@ -57,7 +57,7 @@ inline std::string Dump(const _FldS& f) {
   return text + "|" + Dump(f.minimum) + ".." + Dump(f.maximum) + " " + Dump(&f.attribute_list);
 }
 
-// A line for each group of the data instance and for each of its fields.
+// Returns a line for each group of the data instance and for each of its fields.
 inline std::string DumpAllGroups() {
   std::string text;
   for (KXGrp* group = KXGrp::GetNextGrpPo(nullptr); group; group = KXGrp::GetNextGrpPo(group)) {

@@ -24,19 +24,21 @@ class WithFields : public virtual WithInstance {
     EXPECT_THAT(boxes_.TakeTexts(), testing::IsEmpty()) << "nobody expected these boxes";
   }
 
-  // "1151 PRICE 3": the event, its field or group, and its argument where that is a number.
+  // Returns the events since the last call, such as "1151 PRICE 3": the event, its field or group, and its
+  // argument where that is a number.
   std::vector<std::string> TakeEvents() { return std::exchange(events_, {}); }
 
-  // Gives the group (made if it is new) an instance, whose kEventLineChanged go to `lines_changed_`.
+  // Gives the group, which is made if it is new, an instance. Its events kEventLineChanged are counted in
+  // `lines_changed_`.
   static _GrpInstS* WatchLines(const char16_t* group = NewField().group) {
     if (!KXGrp::FindGrpPo(group)) KXGrp::AddGrpPo(ModuleNamed(), group);
     return GinstExCreateGInstH(group, kVerticalInstance, 0, true, 0, 0, 0);
   }
 
-  // The screen form and a db form of text, without trailing blanks.
+  // These return the screen form, and a db form that is a text, without trailing blanks.
   static std::string Shown(const _FldS* field) { return platform::Utf8(field->Value().Text()); }
   static std::string Stored(const _FldS* field) { return platform::Utf8(field->DbValue().Text()); }
-  // As if the user had typed it.
+  // Puts a value in as if the user had typed it.
   static void Type(_FldS* field, std::u16string_view text) {
     field->NewValue().Put(text);
     Apply(*field, kEntered);
@@ -44,7 +46,7 @@ class WithFields : public virtual WithInstance {
 
   ShownBoxes boxes_;
   uint32_t lines_changed_ = 0;
-  // The program's handler. Without one every event has its standard answer.
+  // The program's handler. Without one, every event gets its standard answer.
   std::function<uint64_t(uint32_t event, _FldS* field, void* argument)> on_event_;
 
  private:

@@ -39,7 +39,7 @@ INSERT INTO COLOURS VALUES(1,'R','Red'),(2,'WW','White, warm'),(3,'I',NULL);
     for (const auto& error : std::exchange(siblings::DbTest().shown, {})) codes.push_back(error.result);
     return codes;
   }
-  // One box for each, which holds that text.
+  // Expects one message box for each of the texts, which it must contain.
   void ExpectBoxes(const std::vector<std::string>& parts) {
     std::vector<testing::Matcher<std::string>> texts;
     for (const std::string& part : parts) texts.push_back(testing::HasSubstr(part));

@@ -20,7 +20,7 @@ using platform::Utf8;
 using std::u16string;
 using ChoiceList = WithInstance;
 
-// Each entry as <value|code|description>, the last bar only where there is a description.
+// Returns each entry as <value|code|description>, with the last bar only where there is a description.
 u16string Entries(const char16_t* list, uint32_t length = 300) {
   u16string all;
   char16_t value[301], code[301], description[301];

@@ -26,7 +26,7 @@ class ChoiceDialog : public WithTables {
     EndWindowTest();
   }
 
-  // The answer and the value afterwards.
+  // What the dialog returns, and the value afterwards.
   using Outcome = std::pair<int32_t, u16string>;
   static Outcome Choose(const char16_t* list, uint32_t type, u16string value, std::vector<Step> steps) {
     QueueSteps(std::move(steps));
@@ -161,7 +161,7 @@ TEST_F(ChoiceDialog, OfAFieldEntersWhatWasChosen) {
   EXPECT_EQ(Shown(colour), "B");
   EXPECT_EQ(colour->state, 0x249u);
   open({[&](const ModalInfo&) { FldDelFldF(colour); }, step::DoubleClickRow(kChoiceRows, 0)});
-  colour = name_;  // has no list
+  colour = name_;  // this field has no list
   open({});
   EXPECT_THAT(TakeEvents(), ElementsAre("1151 F 9"));
   EXPECT_EQ(lines_changed_, 1u);

@@ -21,7 +21,7 @@ class Bcds : public WithInstance {};
 
 std::u16string Wide(const std::string& text) { return {text.begin(), text.end()}; }
 
-// Freed with the data instance.
+// Returns a decimal that is freed with the data instance.
 Bcd* Decimal(const std::string& text, uint32_t precision = 32, uint32_t scale = 16) {
   return BcdCreateBcdH(Wide(text).c_str(), precision, scale);
 }
@@ -32,7 +32,7 @@ std::string TextOf(const Bcd* decimal) {
   return text[0] == u' ' ? "null" : platform::Utf8(text);
 }
 
-// The value, with "~" behind it when digits were dropped; or the code.
+// Returns the value, with "~" after it when digits were dropped, or the code of a failure.
 std::string Outcome(ResultCode result, const Bcd* decimal, uint32_t truncated) {
   EXPECT_LE(truncated, 1u);
   if (result != kSuccess) return "error " + std::to_string(result);

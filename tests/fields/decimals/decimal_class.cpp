@@ -20,7 +20,7 @@ KXDecimal Decimal(const std::string& text, uint32_t digits = 10, uint32_t decima
 
 std::string TextOf(const KXDecimal& value) { return platform::Utf8(value.ToStr()); }
 
-// The text of what `make` gives, or the code that it throws.
+// Returns the text of what `make` returns, or the code that it throws.
 template <class Make>
 std::string Outcome(Make make) {
   try {
@@ -169,7 +169,8 @@ TEST(DecimalClass, AssignmentLeavesRoundingToTheNextOperation) {
   EXPECT_EQ(OUTCOME(small.SetPrecV(7, 1), small), "123456.8");
 }
 
-// Limbs at their extremes, where carries run far and the quotient's limbs are guessed wrong.
+// Returns a number with limbs at their extremes, where carries run far and the quotient's limbs are guessed
+// wrong.
 std::string HardDigits(std::mt19937& random, uint32_t limbs) {
   const char* const hard[] = {"00000000", "00000001", "49999999", "50000000", "99999999"};
   std::string digits;

@@ -11,7 +11,7 @@ class DeletedHandles : public WithTables {
     TakeEvents();
   }
 
-  // The deleted handles, and for the rest something that would do.
+  // Returns a deleted handle for a field or a group, and for all other arguments something that would do.
   template <class Type>
   Type Argument() {
     using Target = std::remove_cv_t<std::remove_pointer_t<Type>>;
@@ -32,7 +32,7 @@ class DeletedHandles : public WithTables {
     }
   }
 
-  // A result code is 44; any other answer null, 0 or false.
+  // A function that returns a result code must return kBadHandle, and any other null, 0 or false.
   template <class Answer, class... Arguments>
   void ExpectRefusal(std::string_view name, Answer (*function)(Arguments...)) {
     if constexpr (std::is_void_v<Answer>) {
@@ -45,7 +45,7 @@ class DeletedHandles : public WithTables {
     internal_errors_.insert(internal_errors_.end(), boxes_.TakeTexts().size(), name);
   }
 
-  // `names` as they stand in the source, with commas between them.
+  // `names` holds the functions' names as they stand in the source, with commas between them.
   template <class... Functions>
   void ExpectRefusals(std::string_view names, Functions... functions) {
     const auto next_name = [&] {

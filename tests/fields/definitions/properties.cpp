@@ -120,7 +120,7 @@ TEST_F(Properties, ThatChangeUnderAValueLeaveWhatIsStored) {
   const NewField zip = {.type = kFldFormattedString, .size = 7, .input_mask = u"#####"};
   const struct {
     NewField field;
-    std::u16string_view typed;  // or loaded from the db form
+    std::u16string_view typed;  // empty: the value is loaded from the db form
     ResultCode (*change)(_FldS*);
     const char* stored;
   } cases[] = {

@@ -79,7 +79,7 @@ class GroupValues : public WithTables {
     logo_->NewValue().Put("\0\0\xAB\0", 4);
     for (uint32_t state = 0x43; _FldS & field : FieldsOf(customers_)) field.state = state, state += 0x1000;
   }
-  // The whole screen form and the state of each field.
+  // Returns the whole screen form and the state of each field.
   static Texts Line(const KXGrp* group, bool with_states = true) {
     Texts line;
     for (_FldS& field : FieldsOf(group))
@@ -222,7 +222,7 @@ class LineToLine : public GroupValues {
     field->DbValue().Put(db_value);
     FldSetDbValFetchedV(field);
   }
-  // "9" is not in the list, and shows as nothing.
+  // Fetches a value and shows it. "9" is not in the list, and shows as nothing.
   void Load(std::u16string_view db_value, bool unchanged = true) {
     Fetch(stage_, db_value);
     FldCnvDbValToValF(stage_, unchanged);
@@ -565,7 +565,8 @@ TEST_F(GroupValues, DamagedLinesEndInAResultCode) {
                document = Xml(customers_);
   std::mt19937 random(1);
   const auto damaged = [&](string bytes) {
-    // Not the bits of a state by which a buffer goes on and a stream doesn't, or the other way round.
+    // These leave out the bits of a state after which a buffer can be read on and a stream can't, or the
+    // other way round.
     constexpr uint8_t kDamages[] = {1, 2, 4, 8, 32, 128};
     for (uint32_t count = 1 + random() % 3; count > 0; --count)
       bytes[random() % bytes.size()] ^= kDamages[random() % std::size(kDamages)];

@@ -8,7 +8,7 @@ using namespace std::string_literals;
 
 namespace {
 
-// The raw field leaves all behind it at odd addresses.
+// Among the fields is one of raw data, after which all others lie at odd addresses.
 class Lines : public WithFields {
  protected:
   Lines() {

@@ -59,7 +59,7 @@ class Loading : public WithSmallShop {
     const ResultCode result = KXGrp::ReadGrpFromVltF(ModuleNamed(module), kEnglish);
     return result ? result : FldReadAllFldOfModFromDbF(ModuleNamed(module), kEnglish);
   }
-  // What the sample does not use.
+  // Adds to the definitions what the sample does not use.
   static void Enrich() {
     Change(R"(UPDATE SYSTQUEST SET ATTRSVAL='Unit=km;Kind=place',ANSDEFAULT='Lyon',PROPNAME='Town',DISPFLG=4,
                 QUNAMECASE='City',CTLTYPE=7 WHERE QUNAME='CITY';
@@ -124,7 +124,8 @@ class Loading : public WithSmallShop {
     return Reading(
         bytes, [&](_BufFileS* file) { return FldReadAllFldFromFileF(ModuleNamed(), file, choices_.data()); });
   }
-  // A number of 4 digits with its marker; all nine texts are the same, and it has the attribute a=1.
+  // Returns the record of a number of 4 digits, with its marker. All its nine texts are the same, and it has
+  // the attribute a=1.
   static Bytes Record(const char16_t* group, const std::u16string& text = {}, const std::string& minimum = {},
                       uint32_t size = 4) {
     FieldHead head = {};
@@ -319,7 +320,7 @@ TEST_F(Loading, TheFormsInAFileAreFixed) {
             record.size() - 16 + 2 * (80 - 6));
 }
 
-// Spelled out without FieldHead, whose members could change places unnoticed.
+// The section is spelled out here without FieldHead, whose members could change places unnoticed.
 TEST_F(Loading, EachByteOfAFieldSectionHasItsPlace) {
   const auto padded = [](std::u16string text, size_t units) { return text.resize(units), text; };
   Bytes section;
@@ -397,7 +398,7 @@ TEST_F(Loading, AFieldLoadsWithoutABoundThatCannotBeUsed) {
     EXPECT_THAT(Dump(Field(u"G", u"F")), testing::EndsWith("|9|none..none a=1;"));
     EXPECT_THAT(boxes_.TakeTexts(), SizeIs(1));
   };
-  // Tag, precision, scale, digit.
+  // Each of these damages one part of a decimal: its tag, precision, scale or digit.
   for (const auto& [offset, byte] : {std::pair{0, 0x38}, {4, 40}, {4, 0}, {8, 5}, {13, 0x0A}})
     load(std::string(bound_).replace(offset, 1, 1, static_cast<char>(byte)));
   load(bound_.substr(0, 3));

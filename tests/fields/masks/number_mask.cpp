@@ -21,7 +21,7 @@ class NumberMasks : public WithInstance {
 
 Text Wide(const std::string& text) { return {text.begin(), text.end()}; }
 
-// What `convert` writes into an output with exactly the room that the width promises, or its code.
+// Returns what `convert` writes into an output with exactly the room that the width promises, or its code.
 template <class Convert>
 std::string Output(uint32_t width, Convert convert) {
   std::vector<char16_t> output(width + 1, u'?');

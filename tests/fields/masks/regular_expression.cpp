@@ -55,7 +55,7 @@ TEST_F(RegularExpression, FindsTheEarliestMatchAndOfThoseTheLongest) {
   }
 }
 
-// Tcl's own cache holds 30.
+// Tcl's own cache holds 30 expressions.
 TEST_F(RegularExpression, OutlivesManyOthersAndReadsOnlyTheLengthGiven) {
   _RegExpS* first = RegExpCompileExpH(u"^ab$", false, false);
   for (size_t i = 1; i < 100; ++i)

@@ -29,7 +29,7 @@ class FieldChoices : public WithTables {
     return AddField({.name = name, .type = type, .size = 2, .attributes = attributes, .choice_atom = u"C"});
   }
   static string ListOf(const _FldS* field) { return platform::Utf8(field->Text(kChoicesText)); }
-  // The list, or the result of the failure.
+  // Returns the list, or the code of a failure.
   string Build(const char16_t* sql) {
     char16_t* list;
     if (ResultCode result = ChoiceBuildChoiceListOldWayF(nullptr, sql, customers_, nullptr, 0, 0, &list))
@@ -108,7 +108,7 @@ TEST_F(FieldChoices, AListIsReadBetweenItsEvents) {
   ExpectBoxes({"'G.COLOUR' is too small for its choice list.\nLongest code=3, Field size=2"});
 }
 
-// A colleague may have added it.
+// A colleague may have added the choice since.
 TEST_F(FieldChoices, AListThatWasReadOnceIsReadAgainForAChoiceThatItLacks) {
   _FldS* colour = AddColour();
   FldSetChoiceListSqlCmdF(colour, u"SELECT ID,CODE INTO $VAL,$CODE FROM COLOURS");
@@ -131,7 +131,7 @@ TEST_F(FieldChoices, AListThatWasReadOnceIsReadAgainForAChoiceThatItLacks) {
   Type(colour, u"X");
   EXPECT_EQ(FldValidValF(nullptr, nullptr, colour), kInvalidChoice);
 
-  // Who fills a list with choices that are gone asks once.
+  // The choices are read again only once while a list is filled with some that are gone.
   TakeEvents();
   {
     const siblings::RememberedJoins filling;
@@ -140,7 +140,7 @@ TEST_F(FieldChoices, AListThatWasReadOnceIsReadAgainForAChoiceThatItLacks) {
   EXPECT_EQ(std::ranges::count(TakeEvents(), "1236 COLOUR 0"), 1);
   EXPECT_EQ(boxes_.Take().size(), 3u);
 
-  // A list is better than none.
+  // When the list can't be read, the former one stays.
   const string list = ListOf(colour);
   ASSERT_EQ(Run(u"ALTER TABLE COLOURS RENAME TO AWAY"), kSuccess);
   EXPECT_NE(load(u"9"), kSuccess);
@@ -148,7 +148,7 @@ TEST_F(FieldChoices, AListThatWasReadOnceIsReadAgainForAChoiceThatItLacks) {
   TakeDbErrors(), boxes_.Take();
 }
 
-// He may have taken choices out of it.
+// The caller may have taken choices out of the list.
 TEST_F(FieldChoices, AListThatACallerHasGivenStaysUntilHeAsksForAnother) {
   _FldS* colour = AddColour();
   ASSERT_EQ(FldReadChoiceListF(colour) | FldChgChoiceListF(colour, u"I"), kSuccess);
@@ -169,7 +169,7 @@ TEST_F(FieldChoices, AListThatACallerHasGivenStaysUntilHeAsksForAnother) {
   EXPECT_EQ(FldValidValF(nullptr, nullptr, colour), kSuccess);
   EXPECT_EQ(ListOf(colour), string("Z,") + kFromTwo + ",N:Navy");
 
-  // So is one that gives a list of his own in the place of the SQL.
+  // A handler that gives a list of his own in the place of the SQL is asked again, too.
   const char16_t* own = u"A";
   on_event_ = [&](uint32_t event, _FldS* field, void*) {
     if (event != kEventFldBeforeChoice) return kSuccess;
@@ -257,7 +257,7 @@ TEST_F(FieldChoices, AValueKeepsItsCodeOrTakesThatOfTheNewList) {
       {[&] { return FldChgChoiceListF(field, u"1=Rouge"); }, "WW"},
       {[&] { return FldChgChoiceListF(field, nullptr); }, "WW"},
       {[&] { return FldChgChoiceListF(field, u"1=Rouge,2=Blanc"); }, "Blanc"},
-      {[&] { return FldChgChoiceListF(field, u"1=WW,2=R"); }, "R"},  // its code is that of another one now
+      {[&] { return FldChgChoiceListF(field, u"1=WW,2=R"); }, "R"},  // WW stands for another value now
       {[&] { return FldChgChoiceListF(field, u"6=WW,2=WW"); }, "WW"},
       {[&] { return FldChgChoiceListF(field, u"6=R,2=R,7=WW"); }, "R"},
       {[&] { return FldReadChoiceListF(field); }, "2"}};

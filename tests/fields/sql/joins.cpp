@@ -127,7 +127,7 @@ TEST_F(Joins, FailuresAreShown) {
       {u"SELECT NAME FROM NOWHERE", kNotFound, {"code 23"}, {kSqlParseError}},
       {u"SELECT :NOBODY", kNotFound, {"variable 'NOBODY'"}, {}},
       {u"INSERT INTO CUSTOMERS(ID) VALUES(:ID)", kNotFound, {"code 31"}, {kAlreadyExists}},
-      {u"SELECT 1234567 AS ID", kNotFound, {}, {kSqlFetchError}},  // which says all
+      {u"SELECT 1234567 AS ID", kNotFound, {}, {kSqlFetchError}},  // the database's message says all
       {nullptr, kSuccess, {"SQL command J attached to the field NUMBER"}, {}},
   };
   AtomCleanUpV(0);
@@ -180,7 +180,7 @@ TEST_F(Joins, AGroupRunsThoseOfItsValidFields) {
   EXPECT_THAT(TakeEvents(), ElementsAre("1144 NUMBER 0", "1143 NUMBER 0", "1144 NAME 0", "1143 NAME 30"));
 }
 
-// Nobody has typed it any more, and its own join leaves alone what was typed since.
+// A value that a join has put in does not count as typed, and its own join leaves alone what was typed since.
 TEST_F(Joins, WhatReplacesATypedValueIsJoined) {
   FldSetJoinSqlCmdF(id_, u"SELECT NAME INTO :NAME FROM CUSTOMERS WHERE ID=:NUMBER");
   FldSetJoinSqlCmdF(name_, u"SELECT CITY INTO :TOWN FROM CUSTOMERS WHERE NAME=:NAME");

@@ -152,7 +152,7 @@ TEST_F(SqlBinding, NoNumberIsCutToFitAShortField) {
   EXPECT_THAT(TakeDbErrors(), ElementsAre(kSqlFetchError, kSqlFetchError));
 }
 
-// What is stored, summed and shown is one number.
+// The number that is stored must be the one that is shown and summed.
 TEST_ON_BOTH(SqlBinding, ANumberThatIsTakenOverHasTheDecimalsOfItsField) {
   Run(u"CREATE TABLE PRICES(PRICE DOUBLE PRECISION)");
   Run(u"INSERT INTO PRICES VALUES(6.825)");

@@ -22,7 +22,7 @@ class Conversions : public WithFields {
     UseDateLocale(2, u'.', u'h');
   }
 
-  // A packet as its six numbers.
+  // Returns the db form as a text: a packet as its six numbers.
   static std::string DbForm(const _FldS* field) {
     if (field->Type().db_content != Content::kPacket) return Stored(field);
     if (memcmp(field->db_value, &kBlankDatePacket, sizeof kBlankDatePacket) == 0) return "";
@@ -88,7 +88,7 @@ TEST_F(Conversions, GoRoundAllThreeForms) {
   }
 }
 
-// The mask gives a positive number's last place to the sign that it lacks.
+// The mask leaves a positive number's last place to the sign that it lacks.
 TEST_F(Conversions, JustifyNumbersOfBothSignsToOneEdgeAndStoreThemAsBefore) {
   for (const char16_t* number : {u"7.65", u"-7.65"}) {
     std::string stored[2];

@@ -36,7 +36,7 @@ class DefaultAnswers : public WithTables {
       FldDelFldF(field);
     }
   }
-  // "method|constant|source|operation|unit|step|settings"
+  // Returns "method|constant|source|operation|unit|step|settings".
   static string MethodOf(_FldS* field) {
     uint32_t method, operation, unit, settings;
     const char16_t *constant, *source, *step;

@@ -26,7 +26,8 @@ class JustifiedStrings : public WithFields, public testing::WithParamInterface<u
     EXPECT_EQ(FldExCnvValToDbValF(field, false, false), kSuccess);
     return Stored(field);
   }
-  // The text with a 7 for its n-th character that is neither a blank nor a literal; empty when it has fewer.
+  // Returns the text with a 7 for its n-th character that is neither a blank nor a literal, or nothing when
+  // it has fewer.
   static u16string Edited(u16string text, size_t n) {
     for (char16_t& c : text) {
       if (c == u' ' || c == u'-' || n-- > 0) continue;

@@ -153,7 +153,7 @@ TEST_F(RoundTrips, KeepValuesOfEveryType) {
   });
 }
 
-// As foreign tables have them in a column of numbers that are texts.
+// Foreign tables have such values, where a column of texts holds numbers.
 TEST_F(RoundTrips, ChoicesKeepTheBlanksInFront) {
   for (uint32_t type : {kFldAlphanumericChoice, kFldMultipleChoice}) {
     char16_t* list = ChoiceAddChoicePsz(u"9", 0, nullptr, u" 7", u"Seven");

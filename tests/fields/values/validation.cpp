@@ -283,7 +283,7 @@ TEST_F(Validation, EventsComeInOrderAndOncePerChange) {
   EXPECT_THAT(EventsBesideCharacters(), ElementsAre("1178 U 0", "1151 U 9", "1230 U"));
 }
 
-// Else whoever goes past it on his way to a search is asked whether to save.
+// Otherwise, a user who passes the field on his way to a search would be asked whether to save.
 TEST_F(Validation, AnEmptyFieldThatIsPassedIsNoChange) {
   _FldS* name = AddField({.display_flags = kDispNameCase | +kJustifyLeft});
   EXPECT_EQ(Validate(name), kSuccess);

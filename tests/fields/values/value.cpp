@@ -36,7 +36,7 @@ TEST_F(Values, TakeTheProgramForm) {
   } cases[] = {
       {kAmount, u"-1234.5", "-1 234,50$"},
       {kAmount, u"12345", "old", kValueTruncated},
-      // Stored without its last decimal it would be another number.
+      // Without its last decimal, this would be another number.
       {{.type = kFldDecimal, .size = 8, .display_mask = u"###,###.##"}, u"-39379.66", "old", kValueTruncated},
       {{.type = kFldDecimal, .size = 8, .display_mask = u"###,###.##"}, u"-39379.60", " -39 379,60"},
       {{.type = kFldDecimal, .size = 8, .display_mask = u"###,###.##"}, u"39379.6649", " 39 379,66"},
@@ -123,7 +123,7 @@ TEST_F(Values, TakeADbFormAsItIs) {
   EXPECT_EQ(memcmp(date->db_value, &kBlankDatePacket, sizeof packet), 0);
 }
 
-// The db form says more than what is shown of it, until another text stands there.
+// The db form tells more of the value than what is shown, until another text replaces that.
 TEST_F(Values, KeepTheirDbFormUntilAHostWritesIntoTheirBuffer) {
   const struct {
     NewField field;
@@ -149,8 +149,8 @@ TEST_F(Values, KeepTheirDbFormUntilAHostWritesIntoTheirBuffer) {
     field->DbValue().Put(c.stored);
     FldSetDbValFetchedV(field);
     FldCnvDbValToValF(field, true);
-    boxes_.Take();                                       // about those that can't be shown
-    if (i % 2 && c.field.type != kFldFormattedString) {  // it goes on standing there in its former look
+    boxes_.Take();                                       // the messages about values that can't be shown
+    if (i % 2 && c.field.type != kFldFormattedString) {  // the value keeps its former look
       FldChgNumMaskF(field, u"####.#", false);
       FldSetDispFlagF(field, kJustifyCentre);
     }
@@ -169,7 +169,7 @@ TEST_F(Values, KeepTheirDbFormUntilAHostWritesIntoTheirBuffer) {
   }
 }
 
-// What stood there under the former mask was another value.
+// The same text was another value under the former mask.
 TEST_F(Values, TakeAnyTextThatAHostWritesBehindAChangeOfTheMask) {
   UseNumberLocale(u"$", u'.', u',');
   _FldS* field = AddField({.type = kFldDecimal, .decimals = 2, .display_mask = u"##.##"});
