@@ -58,7 +58,7 @@ class ProgressBar : public Control {
   }
 
  private:
-  // At once: the work that it tells of may take no messages.
+  // Repaints at once, since the work whose progress it shows may take no messages.
   int64_t Show(int64_t steps, int64_t position) {
     steps_ = static_cast<uint32_t>(std::clamp<int64_t>(steps, 0, INT32_MAX));
     position_ = static_cast<uint32_t>(std::clamp<int64_t>(position, 0, steps_));
@@ -75,8 +75,8 @@ constexpr char16_t kTipClass[] = u"ZQTIP";
 constexpr uint32_t kTipDelay = 500, kTipWatch = 100, kMostWatches = 50;
 constexpr int32_t kTipMargin = 4;
 
-// Its window exists while the pointer is over the button, hidden at first. Nobody tells when the pointer
-// leaves, so it looks for itself.
+// The text over a button. Its window exists while the pointer is over the button, hidden at first. Nobody
+// tells when the pointer leaves, so it looks for itself.
 class Tip : public Control {
  public:
   using Control::Control;
@@ -95,7 +95,7 @@ class Tip : public Control {
     look::Text(context, WindowText(window_), client, DT_SINGLELINE | DT_CENTER | DT_VCENTER | DT_NOPREFIX);
   }
 
-  // It comes once for each visit of the pointer.
+  // Hides the tip for the rest of this visit of the pointer.
   void Hide() {
     has_been_seen_ = true;
     ShowWindow(window_, SW_HIDE);
@@ -120,7 +120,7 @@ class Tip : public Control {
     }
   }
 
-  // Below the button, or above it where the monitor ends.
+  // Shows the tip below the button, or above it where the monitor ends.
   void Appear(int32_t x, const Rect& beside) {
     const _ActionS* action = ActFindActionByIdH(0, id);
     const char16_t* tooltip = action ? ActGetToolTipTextPsz(action) : nullptr;
@@ -163,7 +163,7 @@ uint32_t GroundOf(uint32_t style) {
   return style == kCtlrPushed ? look::IdleSelection() : look::LightFace();
 }
 
-// Between the pixels of a picture and colours, in both directions.
+// Turns a pixel of a picture into a colour, and a colour into a pixel.
 uint32_t Swapped(uint32_t value) { return RGB(value >> 16 & 0xFF, value >> 8 & 0xFF, value & 0xFF); }
 
 // Pictures are painted on silver or on the system's button colour, which becomes the ground of this button.
@@ -264,7 +264,7 @@ void CtlrEnableTooltipsV() {
   if (Block* block = blocks.Current()) block->has_tips = true;
 }
 
-// A tip belongs to the window that its button stands in, which need not be the main window.
+// The main window isn't needed: a tip belongs to the window that its button stands in.
 void CtlrAddButtonV(WindowHandle button, WindowHandle) {
   Attempt([&] {
     AskForMemory();

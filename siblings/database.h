@@ -22,7 +22,7 @@
 
 namespace siblings {
 
-// Buffer of a text output of at most N characters. The character behind it stays 0.
+// A buffer for a text output of at most N characters. The character after them stays 0.
 template <uint32_t N>
 struct DbText {
   char16_t text[N + 1] = {};
@@ -34,7 +34,7 @@ struct DbText {
     return platform::TrimRight(value);
   }
   bool IsBlank() const { return Trimmed().empty(); }
-  // Ends the text behind its last character that is no blank.
+  // Cuts the blanks at the end, and returns the text.
   const char16_t* Cut() {
     text[Trimmed().size()] = 0;
     return text;
@@ -56,7 +56,8 @@ class DbCursor {
     Close();
     return DbOpenF(connection, text, option, count, report, &cursor_);
   }
-  // A statement against a group, which may be null. Only a SELECT with `run` runs at once.
+  // Opens a statement on a group, which may be null. It runs at once only if it is a SELECT and `run` is
+  // true.
   ResultCode OpenOnGroup(_DbConnectS* connection, const char16_t* text, KXGrp* group,
                          int32_t report = kReportAlways, uint32_t option = 0, uint32_t second_option = 0,
                          _CardGrpS* card_group = nullptr, bool run = false) {
@@ -82,24 +83,26 @@ class DbCursor {
 
 // Whether the rows of this table have identifiers (kDbRowIds).
 bool HasRowIds(_DbConnectS* connection, const char16_t* table);
-// Uncommitted changes of a connection, up to the end that they come to. A savepoint begins others.
+// A unit of uncommitted changes of a connection, and how it has ended. A savepoint begins another one.
 struct Work {
   bool is_committed = false;
-  bool is_lost = false;  // taken back, or perhaps
+  bool is_lost = false;  // taken back, or nobody knows whether it was committed
 };
 std::shared_ptr<const Work> PresentWork(_DbConnectS* connection);  // null when nothing is uncommitted
-// Transactions that ended without a known commit; and the same with what ROLLBACK TO has taken back.
+// CountLostWorks counts the transactions that ended without a known commit, CountSetbacks each ROLLBACK TO,
+// too.
 uint64_t CountLostWorks(_DbConnectS* connection);
 uint64_t CountSetbacks(_DbConnectS* connection);
 
-// Lives from before a SELECT to behind the UPDATE that depends on its row. On a file nobody else writes
-// meanwhile. On a server FOR UPDATE keeps the row until the end of the transaction, which this begins.
+// Keeps others from changing a row between the SELECT that reads it and the UPDATE that depends on it. Make
+// one before the SELECT, and let it live until after the UPDATE. On a file nobody else writes meanwhile. On a
+// server FOR UPDATE keeps the row until the end of the transaction, which this begins.
 class ReadBeforeWrite {
  public:
   explicit ReadBeforeWrite(_DbConnectS* connection);
-  ~ReadBeforeWrite();  // without any change since, the transaction ends
+  ~ReadBeforeWrite();  // ends the transaction if nothing was changed
   ReadBeforeWrite(const ReadBeforeWrite&) = delete;
-  ResultCode result() const { return result_; }  // else nothing may be written after what was read
+  ResultCode result() const { return result_; }  // after a failure nothing may be written
 
  private:
   _DbConnectS* const connection_;
@@ -108,41 +111,44 @@ class ReadBeforeWrite {
 };
 
 // A record's details are read by further statements, while others may change or delete it all. Unless the
-// engine knows of no change, its SELECT is run again afterwards. When that finds another row, or none, the
-// next fetch gets it, and all is read again: nobody sees, prints or copies a record that has never been.
-std::string RowToFetch(_FVSqlS* cursor);               // packed
-bool FindsSameRow(_FVSqlS* cursor, std::string& row);  // or `row` becomes the other one
+// engine knows of no change, FindsSameRow runs its SELECT again afterwards. When that finds another row, or
+// none, the next fetch gets it, and all is read again: nobody sees, prints or copies a record that has never
+// been.
+std::string RowToFetch(_FVSqlS* cursor);               // the one that the next fetch gives, packed
+bool FindsSameRow(_FVSqlS* cursor, std::string& row);  // if not, `row` becomes the other one
 inline constexpr int kMostReadings = 5;  // some SELECTs never find the same, such as one of the time
 
-// From its next execution on, the cursor's SELECT finds that many rows at most (0: all). A server would else
-// send all that there are before the first is fetched. False for a text that takes no limit: all goes on as
-// before.
+// Limits the rows that the cursor's SELECT finds from its next execution on (0: all). A server would else
+// send all of them before the first is fetched. Returns false, and changes nothing, for a text that takes no
+// limit.
 bool LimitRows(_FVSqlS* cursor, uint32_t most);
 
-// What the engine names in the refusal of a statement with that code: columns, as "T.NAME, T.CITY", or a
-// constraint. Empty where it names nothing.
+// The columns, as "T.NAME, T.CITY", or the constraint that the engine named when it refused the cursor's
+// statement with that code. Empty where it named nothing.
 std::u16string NamesInRefusal(_FVSqlS* cursor, ResultCode code);
 
-// For copies of rows: from now on the cursor's fetches round and cut nothing unseen (WriteExactOutput).
+// From now on the cursor's fetches round and cut nothing unseen (WriteExactOutput). Copies of rows need that.
 void FetchExactly(_FVSqlS* cursor);
-// As DbBindF for a text, but all its characters count, also blanks at the end. Length 0 is null.
+// Binds a text with all its characters, also the blanks at its end, which DbBindF drops. Length 0 is null.
 ResultCode BindExactly(_FVSqlS* cursor, const char16_t* name, const char16_t* text, uint32_t length);
-// For buffers of users' values: from now on no number is cut as a code of the repository may be
-// (WriteOutput).
+// From now on the cursor's fetches cut no number, as they may do with a code of the repository (WriteOutput).
+// Buffers of users' values need that.
 void FetchWholeNumbers(_FVSqlS* cursor);
-// For who fetches into db forms and binds them by their buffers; statements on groups need neither.
-// Behind FldSetDbValFetchedV: has the field keep what the last fetch had to cut of its column, counted from 1
-// (zqkrnl/fldcut.h).
+// Has the field keep what the last fetch had to cut of that column, which counts from 1 (zqkrnl/fldcut.h).
+// Who fetches into a db form by its buffer calls this after FldSetDbValFetchedV; statements on groups need
+// neither this nor BindWholeValue.
 void KeepCutValue(_FVSqlS* cursor, uint32_t position, _FldS* field);
-// What FldKeepWholeDbValV takes, of a value that is whole in its db form; empty when that holds none.
+// Packs the value of a db form that holds it whole, for FldKeepWholeDbValV. Empty when the db form holds
+// none.
 std::string PackDbForm(uint32_t type, const void* db_value, uint32_t width);
-// Whether bytes from outside are such a value.
+// Whether bytes that come from outside are such a packed value.
 bool IsPackedDbValue(std::string_view packed);
-// Fills a db form of that width as a fetch of the value would.
+// Fills a db form of that width as a fetch of the packed value would.
 void UnpackDbForm(std::string_view packed, uint32_t type, void* db_value, uint32_t width);
-// Behind the binding: the buffer is the field's db form, and what that is only a part of is written whole.
+// Tells an input, after its binding, that the buffer is the field's db form. When that holds only a part of
+// the value, the whole value is written.
 void BindWholeValue(_FVSqlS* cursor, const char16_t* name, const _FldS* field);
-// The same for a copy of a db form, with a copy of what the field kept beside it.
+// Does the same for a copy of a db form; `whole` is a copy of what the field kept beside it.
 void BindWholeValue(_FVSqlS* cursor, const char16_t* name, std::span<const uint8_t> whole);
 
 }  // namespace siblings

@@ -1,5 +1,5 @@
-// The editor: two window classes in which longer texts are read and written. Start, end and the registration
-// of the classes: tasks.h.
+// The editor: two window classes in which longer texts are read and written. tasks.h declares its start, its
+// end and the registration of the classes.
 //
 // Lines end with CR; CR LF and a lone LF that come in are taken as one CR, and offsets count in the text as
 // it is then. Both classes answer the edit control's messages about text, selection, limit, modification,
@@ -18,18 +18,20 @@ namespace siblings {
 // Makes the classes known where the start of the data instance has not done so. May be repeated.
 void EdwInitV(ModuleHandle module);
 
-inline constexpr uint32_t kEdwSetWrap = 1145;  // to both; wparam: wrap lines at the client width
+inline constexpr uint32_t kEdwSetWrap = 1145;  // to both classes; wparam: whether lines wrap
 
 // ---- A pane: its parent colours the text
 
 inline constexpr char16_t kEdwPaneClass[] = u"EDCTLCLASS";
 
 inline constexpr uint32_t kEdwSetTextColor = 1131, kEdwSetBackColor = 1132;  // attribute, colour
-// Offset -> line as shown from bit 16 on, column in the low word; both from 0.
+// Takes an offset in the text. Returns its line as shown from bit 16 on, its column in the low word; both
+// from 0.
 inline constexpr uint32_t kEdwGetPlace = 1147;
 inline constexpr uint32_t kEdwRedraw = 1161;
 
-// To the parent before a line is drawn: its number as shown, and an EdwLine, whose attributes it may change.
+// The pane sends this to its parent before it draws a line, with the line's number as shown and an EdwLine,
+// whose attributes the parent may change.
 inline constexpr uint32_t kEdwDrawsLine = 0x1002;
 struct EdwLine {
   uint8_t* attributes;  // one for each character, 0 at first
@@ -41,15 +43,17 @@ struct EdwLine {
 
 inline constexpr char16_t kEdwWindowClass[] = u"EDWINCLASS";
 
-// Key code (forms.h), command: from now on the key sends the parent that WM_COMMAND.
+// Takes a key code (forms.h) and a command: from now on the key sends the parent WM_COMMAND with that
+// command.
 inline constexpr uint32_t kEdwBindKey = 1149;
 
-// To the parent after a mode has changed, and all three when the window first gets the focus.
-inline constexpr uint32_t kEdwInsertModeIs = 4102;      // in lparam
-inline constexpr uint32_t kEdwBlockSelectionIs = 4112;  // in wparam
-inline constexpr uint32_t kEdwWordWrapIs = 4116;        // in lparam
+// The window sends its parent one of these after a mode has changed, and all three when it first gets the
+// focus.
+inline constexpr uint32_t kEdwInsertModeIs = 4102;      // lparam: whether it is on
+inline constexpr uint32_t kEdwBlockSelectionIs = 4112;  // wparam: whether it is on
+inline constexpr uint32_t kEdwWordWrapIs = 4116;        // lparam: whether it is on
 
-enum EdwCommand : uint32_t {  // of WM_COMMAND; others do nothing
+enum EdwCommand : uint32_t {  // what WM_COMMAND can ask of the window; others do nothing
   kEdwInsertMode = 110,
   kEdwBlockSelection = 111,
   kEdwWordWrap = 112,
@@ -60,7 +64,7 @@ enum EdwCommand : uint32_t {  // of WM_COMMAND; others do nothing
   kEdwCopy = 124,
   kEdwCut = 125,
   kEdwPaste = 126,
-  kEdwLowerCase = 129,  // these two: of the selection, else of the word at the caret
+  kEdwLowerCase = 129,  // these two change the selection, else the word at the caret
   kEdwUpperCase = 130,
   kEdwTextBegin = 148,
   kEdwTextEnd = 149,
@@ -77,7 +81,8 @@ enum EdwCommand : uint32_t {  // of WM_COMMAND; others do nothing
   kEdwReplace = 184,  // everywhere, as one step to undo
 };
 
-// The dialogs: their templates in the first language, and their controls beside IDOK and IDCANCEL.
+// The numbers of the dialogs' templates in the first language, and of their controls beside IDOK and
+// IDCANCEL.
 inline constexpr uint32_t kEdwFindDialog = 1000, kEdwReplaceDialog = 1001, kEdwFontDialog = 1002;
 inline constexpr int32_t kEdwSoughtId = 10, kEdwReplacementId = 11, kEdwMatchCaseId = 12, kEdwFacesId = 13,
                          kEdwPointsId = 14;

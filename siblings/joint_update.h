@@ -1,4 +1,4 @@
-// UPDATEs of several tables that run as one: references between these are only checked behind the last.
+// UPDATEs of several tables that run as one: references between these are only checked after the last.
 #pragma once
 
 #include <vector>
@@ -9,13 +9,15 @@ namespace siblings {
 
 class JointUpdate {
  public:
-  // The texts name the same inputs, beside fields of groups. `group` is as for DbOpenGrpF.
+  // The texts have the same named inputs, apart from fields of groups. `group` means what it does for
+  // DbOpenGrpF.
   ResultCode Open(_DbConnectS* connection, const std::vector<std::u16string>& texts, KXGrp* group,
                   int32_t report);
-  // As DbBindF; `whole` is what the buffer holds a part of, or null.
+  // Binds an input of all texts as DbBindF does. `whole` is the value of which the buffer holds only a part,
+  // or null.
   ResultCode Bind(const char16_t* name, uint32_t type, const void* buffer, uint32_t length,
                   const std::vector<uint8_t>* whole);
-  // After a failure none of them has done anything.
+  // Runs the UPDATEs. After a failure none of them has changed anything.
   ResultCode Execute();
 
   const std::vector<DbCursor>& cursors() const { return cursors_; }

@@ -48,7 +48,7 @@ struct Entry {
 
 bool IsRefusal(ResultCode check) { return check == kBadParameter || check == kNotFound; }
 
-// A code that is unknown as it was typed is taken in upper case.
+// Checks the password. A user's code that is unknown as it was typed is tried in upper case, too.
 ResultCode CheckPassword(Entry& entry, const char16_t* password) {
   const ResultCode answer = ProtExIsPwdValidF(nullptr, entry.user, password);
   const std::u16string upper = UpperCase(entry.user);
@@ -57,7 +57,8 @@ ResultCode CheckPassword(Entry& entry, const char16_t* password) {
   return ProtExIsPwdValidF(nullptr, entry.user, password);
 }
 
-// Where nobody sees a dialog: one try with what the environment names. What could not be typed is refused.
+// Logs in where nobody sees a dialog: has one try, with user and password of the environment. Texts that are
+// too long for the dialog are refused.
 ResultCode LogInUnattended(Entry& entry) {
   const Language wording = entry.language == kFrench ? Language::kFrench : Language::kEnglish;
   const char *named_user = std::getenv("ZQ_USER"), *named_password = std::getenv("ZQ_PASSWORD");

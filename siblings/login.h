@@ -10,12 +10,13 @@ inline constexpr size_t kLoginCodeSize = 17, kLoginNameSize = 41;
 
 // Asks for user, password, company and language. The codes are prefilled; `company_name` is filled. Where
 // nobody can see a dialog, user and password come from ZQ_USER and ZQ_PASSWORD of the environment, for one
-// try. kLoginError: cancelled, or no ZQ_USER; kOperationCanceled: refused; any other code is a failure.
+// try. Returns kLoginError when the user has cancelled or there is no ZQ_USER, kOperationCanceled when he was
+// refused; any other code is a failure.
 ResultCode LoginDialog(WindowHandle owner, char16_t (&user)[kLoginCodeSize],
                        char16_t (&company)[kLoginCodeSize], char16_t (&company_name)[kLoginNameSize],
                        uint32_t& language);
 
-// Its controls, beside IDOK and IDCANCEL.
+// The dialog's controls, beside IDOK and IDCANCEL.
 enum : int32_t { kLoginUser = 101, kLoginPassword, kLoginCompany, kLoginLanguage };
 
 }  // namespace siblings

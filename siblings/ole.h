@@ -9,7 +9,8 @@ namespace siblings {
 
 void OleModInitTypeInfoNameListV(_ListHeaderS* list);
 ResultCode OleModLoadTypeInfoNameFromVltF(_ModuleS* module);
-// At the file's position, through its buffer. kBadVersion for a section that isn't empty.
+// These write and read a section at the file's position, through its buffer. Reading returns kBadVersion for
+// a section that isn't empty.
 ResultCode OleModSaveTypeInfoNameFromMVltF(_ModuleS* module, _BufFileS* file);
 ResultCode OleModLoadTypeInfoNameFromMVltF(_ModuleS* module, _BufFileS* file);
 

@@ -1,7 +1,7 @@
 // Scripts and the variables that stand for fields.
 //
-// The module keeps scripts, their compiled objects and the events that they handle; engines, and how a script
-// names its event: zqkrnl/spt.h. Everything here belongs to the calling thread's data instance.
+// The module keeps scripts, their compiled objects and the events that they handle. zqkrnl/spt.h tells about
+// engines, and how a script names its event. Everything here belongs to the calling thread's data instance.
 #pragma once
 
 #include <map>
@@ -22,7 +22,7 @@ namespace siblings {
 
 inline constexpr uint32_t kFirstScriptEvent = 1125, kLastScriptEvent = 1245;
 
-// The types of the atoms that hold them.
+// The types of the atoms that hold scripts.
 enum class ScriptKind : uint32_t { kScript = 4, kMetaScript = 5 };
 
 // ---- Flags that engines read
@@ -45,30 +45,31 @@ void SptInstallV(InstalledScripting scripting);
 // to case. `is_system`: it comes from the module "$SYSTEM"."$ALL".
 ResultCode SptSetSourceF(ScriptKind kind, const char16_t* name, const char16_t* text, bool is_system = false);
 
-// 0 when the work could be done. A script that does not compile, as none does without an engine, is no
-// failure: it writes a line on the trace channel "Script\Compile" and is added to the count.
+// These return 0 when the work could be done. A script that does not compile, as none does without an engine,
+// is no failure: it writes a line on the trace channel "Script\Compile" and is added to the count.
 ResultCode SptExCompileAllMetaSptF(uint32_t, uint32_t* errors);
 ResultCode SptExCompileAllSptF(uint32_t, uint32_t, uint32_t, uint32_t* errors);
 ResultCode SptCompileAllMetaSptF(uint32_t);
 ResultCode SptCompileAllSptF(uint32_t, uint32_t, uint32_t);
 
-// What has not been compiled since the last call, for whoever tells the user.
+// The scripts that did not compile since the last call, for whoever tells the user.
 struct UncompiledScript {
   std::u16string name, text, reason;
 };
 std::vector<UncompiledScript> SptTakeUncompiled();
 
-// One section at the file's position, through its buffer. kNotSupported when the engine cannot save an
-// object.
+// Writes the compiled objects as one section at the file's position, through its buffer. Returns
+// kNotSupported when the engine cannot save an object.
 ResultCode SptSaveCompiledObjF(_BufFileS* file);
-// Takes the place of compiling. kBadVersion, and nothing has changed, unless the section is whole, comes from
-// the same engine and holds exactly the scripts that there are, with the texts that they have.
+// Loads such a section, which takes the place of compiling. Returns kBadVersion, and changes nothing, unless
+// the section is whole, comes from the same engine and holds exactly the scripts that there are, with the
+// texts that they have.
 ResultCode SptLoadCompiledObjF(_BufFileS* file);
 
-// Forget compiled objects; one that is missing is no failure.
+// These forget compiled objects; one that is missing is no failure.
 ResultCode SptDelSptF(const char16_t* name);
 ResultCode SptDelMetaSptF(const char16_t* name);
-void SptCleanSystemPrototypeV();  // those of "$SYSTEM"."$ALL"
+void SptCleanSystemPrototypeV();  // forgets those of "$SYSTEM"."$ALL"
 
 // ---- Events
 
@@ -80,10 +81,11 @@ void SptDisableAllEventsV();  // for the rest of the data instance, whatever is 
 bool SptAreOnlyListenersB(PrgEventHandler handler);
 // Whether a script handles the event everywhere, or in this group.
 bool SptIsSptAttachToGrpEventB(const char16_t* group, uint32_t event);
-// The channel "Event\1151"; null unless it is switched on.
+// The event's trace channel, such as "Event\1151"; null unless it is switched on.
 TraceChannel* SptGetEventTraceH(uint32_t event);
 
-// The first compiled script for null, else the next; null at the end, and after one that is gone.
+// SptFindNextSptH returns the first compiled script for null, else the next one; null at the end, and after
+// one that is gone.
 using ScriptHandle = struct ScriptTag*;
 ScriptHandle SptFindNextSptH(ScriptHandle script);
 
@@ -98,16 +100,17 @@ _FldS* VarFindFldH(const char16_t* name);
 using VarHandle = struct VarHandleTag*;
 VarHandle VarFindGlobalVarH(const char16_t* name);
 ResultCode VarDelFldVarF(_FldS* field);  // 0 also when nobody has asked for it
-// The field's current value in program form: a kernel block when `caller_frees`. Null after a failure.
+// Gives the field's current value in program form. The text is a kernel block that the caller frees if
+// `caller_frees` says so. It is null after a failure.
 ResultCode VarGetVarValF(VarHandle variable, char16_t** text, bool* caller_frees);
-ResultCode VarSetVarValF(VarHandle variable, const char16_t* text);  // as changed; answers as FldChgValF
+ResultCode VarSetVarValF(VarHandle variable, const char16_t* text);  // marked as changed, as by FldChgValF
 
 void VarModInitVarListV(_ListHeaderS* list);
 
 // Writes the text of an OLE string (a pointer to characters with their length in bytes before them) into
-// `room` characters with the terminator, cut where it must be. Null writes an empty text. Answers 0.
+// `room` characters with the terminator, cut where it must be. Null writes an empty text. Always returns 0.
 ResultCode VarCnvBStrToStrBufF(const void* string, char16_t* output, uint32_t room);
-// The text of a handle of 4 or 8 bytes, into a buffer of 22 characters.
+// Writes a handle of 4 or 8 bytes as text into a buffer of 22 characters.
 void VarCnvHndToTxtV(const void* bytes, uint32_t size, char16_t* text);
 
 struct ClassId {
@@ -119,10 +122,11 @@ struct ClassId {
 static_assert(sizeof(ClassId) == 16);
 inline constexpr uint32_t kClassIdLength = 38;
 
-// 8-4-4-4-12 hexadecimal digits, with or without braces; else kBadParameter, and the id stays.
+// Reads 8-4-4-4-12 hexadecimal digits, with or without braces. Returns kBadParameter for anything else, and
+// leaves the id as it was.
 ResultCode VarCnvStrToGuidF(const char16_t* text, ClassId* id);
-// Upper case with braces, whatever the form. The buffer has room for `length` characters and the terminator;
-// kDestinationFull and an empty text when that is too little.
+// Writes the id in upper case with braces, whatever the form. The buffer has room for `length` characters and
+// the terminator. Returns kDestinationFull, with an empty text, when that is too little.
 ResultCode VarCnvGuidToStrBufF(const ClassId* id, char16_t* buffer, uint32_t length, uint32_t form);
 
 }  // namespace siblings

@@ -1,5 +1,5 @@
-// What tests see of the trace and change in it, until ResetAll (tests/support/reset_all.h). Nobody else does.
-// The database interface: database/witness.h.
+// Lets tests see the trace and change it, until ResetAll (tests/support/reset_all.h). Nobody else does so.
+// For the database interface, database/witness.h does the same.
 #pragma once
 
 #include <string>

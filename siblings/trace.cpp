@@ -31,7 +31,7 @@ struct Channel : TraceChannel {
   std::u16string name;
 };
 
-// Lives as long as the process. Its lock is never held while a line is formatted.
+// The trace of the process, which lives as long as that. Its lock is never held while a line is formatted.
 struct Trace {
   std::mutex lock;
   std::deque<Channel> channels;    // never moves a record
@@ -56,7 +56,7 @@ struct Trace {
     levels.push_back({std::u16string(name), level});
     if (Channel* channel = Find(name)) channel->level = level;
   }
-  // "General\StartUp=1;Memory\Alloc=2"
+  // Takes a list such as "General\StartUp=1;Memory\Alloc=2".
   void SetLevels(std::u16string_view list) {
     while (!list.empty()) {
       std::u16string_view entry = list.substr(0, list.find(u';'));

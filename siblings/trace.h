@@ -32,28 +32,29 @@ inline bool TraceIsEnabled(const TraceChannel* channel, uint32_t level = 1) {
 ResultCode TraceInitTaskF(uint32_t instance);
 void TraceCleanUpTaskV(uint32_t flag);
 
-// A name that is already open gives the same channel and 0. A failure leaves the out value null.
+// Opens a channel. A name that is already open gives the same channel and 0. After a failure `channel` gets
+// null.
 ResultCode TraceOpenChannelF(const char16_t* name, uint32_t, uint32_t, uint32_t registration_level,
                              TraceChannel** channel);
 
 void TraceWriteLineV(const TraceChannel* channel, const char16_t* format, FormatArguments arguments);
-// One line, when the channel's level is at least that level. Null channel: nothing.
+// Writes one line if the channel's level is at least that level. The channel may be null.
 inline void TraceWriteV(const TraceChannel* channel, uint32_t level, const char16_t* format,
                         FormatArguments arguments) {
   if (TraceIsEnabled(channel, level)) TraceWriteLineV(channel, format, arguments);
 }
-// A numbered kernel message without its class letter. Called from inside the allocator: uses no kernel
-// memory, and drops what comes in while it writes on the same thread.
+// Writes a numbered kernel message without its class letter. It is called from inside the allocator: it uses
+// no kernel memory, and drops what comes in while it writes on the same thread.
 void TraceWriteMsgV(const TraceChannel* channel, uint32_t, uint32_t, uint32_t message,
                     FormatArguments arguments);
 
-// Events of the program, on channels that the script module hands out.
+// These write events of the program, on channels that the script module hands out.
 void TraceEventEntryV(const TraceChannel* channel, uint32_t nesting, uint32_t event, const void* object,
                       const void* argument);
 void TraceEventExitV(const TraceChannel* channel, uint32_t nesting, uint32_t event, uint64_t answer);
 
 // The kernel gives its formatters once, at process attach. Both write at most `size` units with the
-// terminator and answer the length.
+// terminator and return the length.
 using TraceFormatter = uint32_t (*)(const char16_t* format, char16_t* output, uint32_t size,
                                     FormatArguments arguments);
 using TraceMessageFormatter = uint32_t (*)(uint32_t message, char16_t* output, uint32_t size,

@@ -1,5 +1,5 @@
-// How a database holds the values of each field type. What else differs between them:
-// fields/definitions/field_types.h.
+// How a database holds the values of each field type. fields/definitions/field_types.h tells what else
+// differs between the types.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"

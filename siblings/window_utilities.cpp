@@ -27,8 +27,8 @@ void CopyFileName(const char* path, char16_t (&name)[64]) {
   name[written] = 0;
 }
 
-// A library has its program headers at its start. Not so the program: when there are gaps between its
-// segments, the host answers the start of one segment.
+// A library has its program headers at its start. The program need not: when there are gaps between its
+// segments, the host tells only where one of them starts.
 std::span<const ElfW(Phdr)> ProgramHeaders(const dl_find_object& object) {
   if (!*object.dlfo_link_map->l_name)
     return {reinterpret_cast<const ElfW(Phdr)*>(getauxval(AT_PHDR)), getauxval(AT_PHNUM)};
@@ -40,7 +40,7 @@ std::span<const ElfW(Phdr)> ProgramHeaders(const dl_find_object& object) {
 
 }  // namespace
 
-// The host knows which object holds an address without a lock or a search through them all.
+// Asks the host which object holds the address: it knows that without a lock or a search through them all.
 bool WndUtilDescribeAddress(const void* address, CodePlace& place) {
   dl_find_object object;
   if (_dl_find_object(const_cast<void*>(address), &object) != 0) return false;

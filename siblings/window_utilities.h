@@ -10,14 +10,15 @@ struct CodePlace {
   uint32_t section;  // number of the loaded segment, from 1
   uint32_t offset;   // in the section
 };
-// False when no module holds the address. Called from inside the kernel's allocator: uses no memory.
+// Finds the module and section that hold an address; false when none does. It is called from inside the
+// kernel's allocator, and so uses no memory.
 bool WndUtilDescribeAddress(const void* address, CodePlace& place);
 
-// The version text of the kernel's file; empty when it has none.
+// Writes the version text of the kernel's file; an empty one when it has none.
 void WndUtilGetProductVersion(char16_t* buffer, uint32_t size);
 
 // Puts an up-down control at the right of an edit, as a child of the same parent: its arrows step the edit's
-// number within the range. Answers the control, or null.
+// number within the range. Returns the control, or null.
 WindowHandle WndUtilAttachUpDown(WindowHandle edit, uint32_t id, int32_t lowest, int32_t highest);
 
 }  // namespace siblings

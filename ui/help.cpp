@@ -58,8 +58,8 @@ std::u16string Key(const char16_t* name) {
   return key.text;
 }
 
-// The keys are bound to ":1", ":2" ... Empty when this query finds no text; nothing when the search is to
-// end.
+// Runs a query for a help text, with the keys bound to ":1", ":2" ... Returns an empty text when it finds
+// none, and nothing when the search is to end.
 std::optional<std::u16string> QueryText(const char16_t* atom, std::span<const std::u16string> keys) {
   const char16_t* statement = nullptr;
   siblings::DbText<kMostHelpText> found;
@@ -195,7 +195,8 @@ void HelpOnField(WindowHandle parent, _FldS& field) {
   Show(std::move(page), parent);
 }
 
-// A handler may have ended the data instance, and may throw.
+// Notes that the help on a field is open, until the end of a scope. A handler may have ended the data
+// instance by then, and may throw.
 class FieldHelpTime {
  public:
   explicit FieldHelpTime(HelpState& state) { state.is_field_help_open = true; }

@@ -9,7 +9,7 @@ using Text = std::u16string_view;
 
 constexpr Text kEnds[] = {u"\r\n", u"\r", u"\n"};
 
-// `replace` gets each line's end and answers another one.
+// `replace` gets each line's end and returns another one.
 template <class Replace>
 std::u16string ReplaceLineEnds(Text text, Replace replace) {
   std::u16string replaced;
@@ -29,7 +29,7 @@ std::u16string WithLineFeeds(Text value) {
   return ReplaceLineEnds(value, [](Text) { return kEnds[0]; });
 }
 
-// What has changed lies between the same beginning and the same end.
+// What has changed lies between the equal lines at the beginning and those at the end, which keep their ends.
 std::u16string WithFormerLineEnds(Text edited, Text former_value) {
   std::vector<Text> ends;
   const std::u16string text = ReplaceLineEnds(edited, [](Text) { return Text(u"\n"); });

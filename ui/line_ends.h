@@ -3,7 +3,7 @@
 
 #include <string>
 
-// With CR LF, as the edit control wants them.
+// The value with CR LF at the end of each line, as the edit control wants it.
 std::u16string WithLineFeeds(std::u16string_view value);
 // An edited text, whatever ends its lines: each line keeps the end that it has in the former value, and a new
 // one gets that of the first line, or CR.

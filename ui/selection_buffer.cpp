@@ -46,12 +46,12 @@ const char16_t* GroupName() { return PrgGetStdLstGrpNamePsz(); }
 KXGrp* Group() { return KXGrp::FindGrpPo(GroupName()); }
 bool HasLine(uint32_t line) { return line >= 1 && line <= SboxGetNbOfCardIdUl(); }
 
-// False without lines to show in the fields.
+// Makes the buffer's lines those of the fields. Returns false when it has none.
 bool Activate() { return Lines() && Expect(Reselect(InstanceRef(Lines())), kNotActive); }
 
 // ---- Filling
 
-// kDestinationFull when there are more records than the limit.
+// Appends a line for each record found. Returns kDestinationFull when there are more than the limit.
 ResultCode AppendRows(_FVSqlS* cursor, uint32_t most_rows, uint32_t& count) {
   const InstanceRef lines(Lines());
   records::FoundRows rows(cursor, most_rows);
@@ -71,14 +71,15 @@ ResultCode AppendRows(_FVSqlS* cursor, uint32_t most_rows, uint32_t& count) {
   return result;
 }
 
-// The fields hold a row that is no line.
+// Brings the current line back into the fields, which hold a row that is no line.
 void DropFetchedRow() {
   if (Activate()) Expect(rowsets::ReturnToLine(*Lines(), SboxGetNbOfCardIdUl()), kNotReloaded);
 }
 
 // ---- Packed rows
 
-// In a new line all counts as entered, also what equals a default answer: the record is read for it.
+// Puts a packed row into the fields. In a new line all values count as entered, also those that equal a
+// default answer: the record is read by them.
 void UnpackIntoFields(const char16_t* row, bool is_new_line) {
   for (_FldS& field : FieldsOf(Group())) {
     const char16_t* part = std::exchange(row, row + field.value_size);
@@ -97,7 +98,7 @@ void PackField(const _FldS& field, char16_t* part) {
   memcpy(part, field.value, field.Value().ByteSize());
 }
 
-// A line that the grid refuses is stored all the same: it must name its record.
+// Stores a packed row in the current line, also when the grid refuses it: the line must name its record.
 void WriteCurrentLine(const char16_t* row, bool is_new_line) {
   if (!Activate() || SboxGetCurPosUl() == 0) return;
   UnpackIntoFields(row, is_new_line);
@@ -140,7 +141,7 @@ void FillDialog(WindowHandle dialog) {
   SetDlgItemTextW(dialog, kGoToNumber, text);
 }
 
-// 0 for a text that is no line.
+// The line whose number the user has typed; 0 when there is none.
 uint32_t TypedLine(WindowHandle dialog) {
   char16_t text[12] = {};
   GetDlgItemTextW(dialog, kGoToNumber, text, std::size(text));

@@ -67,7 +67,7 @@ std::unique_ptr<Blob> NewBlob(size_t length, uint32_t kind) {
   return blob;
 }
 
-// The handle of the blob that `fill` makes, or null with its failure.
+// Returns the handle of the blob that `fill` makes, or null, with the failure in the status.
 template <class Fill>
 BlobHandle Make(ResultCode* status, Fill fill) {
   BlobHandle handle = nullptr;
@@ -95,7 +95,7 @@ uint32_t KindOf(std::string_view bytes) {
   return kBlobData;
 }
 
-// No cursor keeps the address of the memory beyond this scope.
+// Lends memory to cursors: none of them keeps its address beyond this scope.
 struct LentToCursor {
   ~LentToCursor() { DbForgetBufV(address, size); }
   const void* address;
@@ -104,10 +104,10 @@ struct LentToCursor {
 
 struct Chunk {
   int64_t number;
-  size_t start, size;  // in the bytes as they came
+  size_t start, size;  // in the bytes as they were fetched
 };
 
-// The chunk's column gets no buffer, so that no chunk is cut, however long it is.
+// Fetches all chunks. Their column gets no buffer, so that none is cut, however long it is.
 ResultCode FetchChunks(_FVSqlS* cursor, std::vector<Chunk>& chunks, std::string& fetched) {
   constexpr uint32_t kDigits = 20;
   char16_t number[kDigits + 1] = {};

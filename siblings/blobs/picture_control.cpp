@@ -150,7 +150,7 @@ class PictureControl : public Control {
   void Scroll(const Direction& direction, uint64_t wparam) {
     int32_t& position = scrolled_.*direction.part;
     const int32_t page = AreaSize().*direction.part, thumb = HighWord(wparam);
-    // By the code, from SB_LINEUP to SB_BOTTOM.
+    // The position that each code asks for, from SB_LINEUP to SB_BOTTOM.
     const int32_t targets[] = {
         position - kScrollStep, position + kScrollStep, position - page, position + page, thumb, thumb, 0,
         Range(direction)};

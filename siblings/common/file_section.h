@@ -39,14 +39,14 @@ class SectionWriter {
   ResultCode result_;
 };
 
-// A section that ends early is a damaged one: kBadVersion.
+// Reads a section. One that ends early is damaged: the result is then kBadVersion.
 class SectionReader {
  public:
   explicit SectionReader(_BufFileS* file)
       : file_(file), result_(FileValidHndH(file) ? kSuccess : kBadHandle) {}
   ResultCode result() const { return result_; }
 
-  // False from the first failure on.
+  // Unless the condition holds, the section is damaged. Returns false from the first failure on.
   bool Expect(bool holds) {
     if (!result_ && !holds) result_ = kBadVersion;
     return !result_;

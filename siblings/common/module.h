@@ -17,12 +17,12 @@ namespace siblings {
 
 // ---- Memory
 
-// Stands before work that allocates, so that tests can plan its failure (Operation::kMalloc).
+// Call this before work that allocates, so that tests can plan its failure (Operation::kMalloc).
 inline void AskForMemory() {
   if (platform::Planned(platform::Operation::kMalloc).fails) throw std::bad_alloc();
 }
 
-// What the work answers, or kOutOfMemory when it runs out of memory.
+// Returns what the work returns, or kOutOfMemory when it runs out of memory.
 template <class Work>
 ResultCode Attempt(Work work) {
   try {
@@ -37,7 +37,7 @@ ResultCode Attempt(Work work) {
 template <class Block>
 class InstanceBlocks {
  public:
-  // kSuccess or kOutOfMemory. A block that is there stays.
+  // Makes the instance's block, unless there is one. Returns kOutOfMemory without memory.
   ResultCode Make(uint32_t instance) {
     if (instance >= blocks_.size()) return kBadParameter;
     return Attempt([&] {
@@ -46,12 +46,13 @@ class InstanceBlocks {
       return kSuccess;
     });
   }
-  // Null when the calling thread has no instance, or the module no block.
+  // Returns null when the calling thread has no instance, or that no block.
   Block* Current() const {
     uint32_t instance = MisGetCurDataInstIdU();
     return instance < blocks_.size() ? blocks_[instance] : nullptr;
   }
-  // From now on the instance has no block, whatever its destruction calls.
+  // Takes the block away from the calling thread's instance, which has none from now on, whatever the block's
+  // destruction calls.
   std::unique_ptr<Block> Take() {
     uint32_t instance = MisGetCurDataInstIdU();
     return std::unique_ptr<Block>(instance < blocks_.size() ? std::exchange(blocks_[instance], nullptr)
@@ -64,7 +65,7 @@ class InstanceBlocks {
 
 void KeepReachable(const void* block);  // for leak checkers
 
-// For a dying process: the block is forgotten, so that its destruction calls nobody.
+// Forgets the block of a dying process, so that its destruction calls nobody.
 template <class Block>
 void Abandon(std::unique_ptr<Block> block) {
   KeepReachable(block.release());
@@ -72,7 +73,7 @@ void Abandon(std::unique_ptr<Block> block) {
 
 // ---- Handles
 
-uint32_t NewHandleSerial();  // of the whole process, never 0
+uint32_t NewHandleSerial();  // counted for the whole process, never 0
 
 // Live objects by handle. A handle is no address: it holds a slot and a serial number, so that one which is
 // stale, or comes from another table, fits nothing.
@@ -97,7 +98,7 @@ class LiveObjects {
     return index < slots_.size() && HandleOf(index) == handle ? slots_[index].object.get() : nullptr;
   }
 
-  // Null when the handle is not live.
+  // Returns null when the handle is not live.
   std::unique_ptr<Object> Remove(Handle handle) {
     if (!Find(handle)) return nullptr;
     auto index = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(handle));
@@ -129,8 +130,8 @@ class LiveObjects {
   uint32_t first_free_ = kNone, count_ = 0;
 };
 
-// An operation on the object of a handle: kSuccess for a null handle, kBadHandle for one that has no object,
-// kOutOfMemory, else what the work answers.
+// Runs an operation on the object of a handle. Returns kSuccess for a null handle, kBadHandle for one that
+// has no object, kOutOfMemory without memory, else what the work returns.
 template <class Object, class Work>
 ResultCode Operate(Object* object, const void* handle, Work work) {
   if (!object) return handle ? kBadHandle : kSuccess;

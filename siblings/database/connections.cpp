@@ -31,7 +31,7 @@ constexpr uint32_t kErrorTextSize = 256;
 
 std::array<std::unique_ptr<DbInstance>, kMostInstances> instances;
 
-// Null stands for the repository.
+// Returns the connection if it is open. Null stands for the repository.
 _DbConnectS* OpenOrRepository(const DbInstance* instance, _DbConnectS* connection) {
   if (!instance) return nullptr;
   if (!connection) return instance->repository;
@@ -47,7 +47,7 @@ _DbConnectS* LoggedOnOrNull(_DbConnectS* connection) {
   return open && open->logged_on ? open : nullptr;
 }
 
-// From that one on.
+// Ends the parts of the connection's work from `first` on.
 void EndParts(_DbConnectS& connection, size_t first, bool is_committed) {
   for (size_t i = first; i < connection.work_parts.size(); ++i) {
     Work* work = connection.work_parts[i].work.get();
@@ -97,8 +97,8 @@ std::u16string_view DriverIdOf(const _CatEntryS& entry) {
   return {entry.driver_id, platform::wcsnlen(entry.driver_id, 8)};
 }
 
-// An entry's own password only guards the entry. That of the database stands in the entry, unless the caller
-// brings it.
+// The password for the database. It stands in the entry, unless the caller brings it. An entry's own password
+// only guards the entry.
 std::u16string_view DatabasePassword(const _CatEntryS& entry, const char16_t* given) {
   if (entry.password_type == kEntryPassword) return {};
   if (given && *given) return given;
@@ -175,8 +175,8 @@ DbFailurePointer MakeFailure(const _DbConnectS& connection, const PreparedSql* p
   return failure;
 }
 
-// False when the statement and the engine's words are to be shown, as a host with an own function for that
-// wants them in any case.
+// Tells the user in plain words. Returns false when the statement and the engine's words are to be shown
+// instead, as a host with a function of its own wants them in any case.
 static bool TellTrouble(DbTrouble trouble) {
   if (trouble == DbTrouble::kNone) return false;
   struct Text {
@@ -251,7 +251,7 @@ static const DbError kLostWork = {kSqlExecuteError, 0,
 
 std::optional<DbError> BeginWrite(DbInstance& instance, _DbConnectS& connection, bool& began) {
   began = false;
-  // What comes behind lost changes must not stand alone.
+  // What follows lost changes must not be kept without them.
   if (connection.lost_work) return kLostWork;
   if (!ReadAhead(instance, connection)) return connection.failure->error;
   if (connection.driver->InTransaction()) return std::nullopt;
@@ -305,7 +305,7 @@ bool ComeBack(_DbConnectS& connection) {
 
 void EndWrite(DbInstance& instance, _DbConnectS& connection, const WriteEnd& end) {
   if (!connection.driver->InTransaction()) {
-    // The engine gave it up, or the text ended it.
+    // The engine gave the transaction up, or the text ended it.
     connection.lost_work |= connection.has_work && end.result != kSuccess && end.result != kNotFound;
     EndWork(instance, connection, end.has_committed);
   } else if (end.has_changed) {
@@ -336,12 +336,13 @@ void FollowSavepoint(_DbConnectS& connection, const SqlText& text) {
   }
 }
 
-// What could not be taken back must not be committed later.
+// Whether the driver still holds a transaction that should have ended. What could not be taken back must not
+// be committed later.
 static bool IsHeldByDriver(const _DbConnectS& connection) {
   return connection.driver->InTransaction() && !connection.driver->IsLost();
 }
 
-// Commit or rollback.
+// Commits or rolls back, as the operation says.
 static ResultCode EndTransaction(_DbConnectS* connection, DbOperation operation) {
   DbInstance* instance = CurrentDbInstance();
   WorkEndNotice notice(instance);

@@ -46,13 +46,13 @@ ResultCode Refuse(_FVSqlS& cursor, const DbError& error) {
   return error.result;
 }
 
-// Needs no memory itself.
+// The failure to tell when memory has run out; it needs none itself.
 DbFailurePointer LackOfMemory() {
   static const DbFailure failure = {{kOutOfMemory, 0, {}}, {}, {}, 0, {}};
   return {DbFailurePointer(), &failure};
 }
 
-// For the steps whose memory grows with the values.
+// Runs a step whose memory grows with the values.
 ResultCode RefuseWithoutMemory(_FVSqlS& cursor, ResultCode (*step)(_FVSqlS&)) {
   try {
     return step(cursor);
@@ -74,7 +74,7 @@ void Log(DbOperation operation, const _FVSqlS& cursor, ResultCode result) {
 
 // ---- Opening
 
-// Null: refused, which is the connection's last failure.
+// Prepares a text. Returns null when it is refused, with the reason in the connection's last failure.
 std::unique_ptr<PreparedSql> Prepare(DbInstance& instance, _DbConnectS& connection, std::u16string_view text,
                                      uint32_t most_rows = 0) {
   auto planned = Planned(DbOperation::kOpen);
@@ -128,7 +128,8 @@ ResultCode BindInput(_FVSqlS* cursor, const char16_t* name, uint32_t type, const
   return kSuccess;
 }
 
-// Of what the buffer holds only a part of. Empty when nobody knows the rest.
+// The whole value, packed, of an input whose buffer holds only a part; an empty text when nobody knows the
+// rest. Nothing when the buffer holds all of it.
 std::optional<std::string_view> WholeOf(const _FVSqlS::Input& input) {
   if (input.whole) return *input.whole;
   uint32_t size = 0;
@@ -137,7 +138,8 @@ std::optional<std::string_view> WholeOf(const _FVSqlS::Input& input) {
   return std::string_view(static_cast<const char*>(whole), size);
 }
 
-// For a column that takes no NULL: "", or the zeros that a field without raw data holds.
+// What a column that takes no NULL gets for an empty value: "", or the zeros that a field without raw data
+// holds.
 DbValue BlankOf(const _FVSqlS::Input& input) {
   if (input.type != kFldRaw) return DbValue::Text("");
   return DbValue::Bytes({static_cast<const char*>(input.buffer), input.length});
@@ -187,20 +189,20 @@ ResultCode ReadInputs(_FVSqlS& cursor) {
     input.is_blank = lacks_raw_data || (value.kind == DbValue::Kind::kNull && input.type != kFldRaw &&
                                         DbTypeClassU(input.type) == kTextClass);
     if (input.is_blank && cursor.prepared->inputs_without_null.contains(i)) value = BlankOf(input);
-    // A SELECT still reads its inputs when the caller's buffer has other contents.
+    // A SELECT still reads its inputs when the caller's buffer has other contents already: it gets a copy.
     if (value.kind == DbValue::Kind::kBytes && !statement.Writes() && !whole) {
       input.storage = value.bytes;
       value.bytes = input.storage;
     }
     if (statement.Bind(i + 1, value)) return Refuse(cursor, cursor.prepared->driver->error());
     if (!cursor.join_key) continue;
-    const std::string packed = PackValue(value);  // begins with no digit
+    const std::string packed = PackValue(value);  // begins with no digit, so that the size ends there
     cursor.join_key->append(std::to_string(packed.size())).append(packed);
   }
   return kSuccess;
 }
 
-// Without memory the cursor's rows end here, with that failure.
+// Copies the engine's row into the buffer. Without memory the cursor's rows end here, with that failure.
 bool BufferRow(_FVSqlS& cursor) {
   if (cursor.end_failure) return false;
   cursor.prepared->statement->ReadRow(cursor.row.data());
@@ -208,9 +210,9 @@ bool BufferRow(_FVSqlS& cursor) {
   return !cursor.end_failure;
 }
 
-// Behind a refusal: tries "" for one blank text after the other, as long as the engine then complains about
-// something else, and not about that "", as for a UUID or a day. What has helped is remembered with the text:
-// on a server each try takes a number of the key.
+// Some columns take no NULL. After a refusal this tries "" for one blank text after the other. One has helped
+// when the engine then complains about something else, and not about that "", as it does for a UUID or a day.
+// What has helped is remembered with the text, since on a server each try uses up a number of the key.
 ResultCode StepWithEmptyTexts(_FVSqlS& cursor, DbError& complaint) {
   DriverStatement& statement = *cursor.prepared->statement;
   const Driver& driver = *cursor.connection->driver;
@@ -264,7 +266,7 @@ ResultCode RunWriting(DbInstance& instance, _FVSqlS& cursor) {
   return done ? kSuccess : result;
 }
 
-// Moves a SELECT to its next row. Behind the last one it is released. A failure waits for the fetch that
+// Moves a SELECT to its next row, and releases it after the last one. A failure waits for the fetch that
 // reaches it.
 ResultCode Advance(DbInstance& instance, _FVSqlS& cursor) {
   ResultCode result = cursor.prepared->statement->Step();
@@ -283,7 +285,7 @@ ResultCode Advance(DbInstance& instance, _FVSqlS& cursor) {
   return result;
 }
 
-// Moves the rows that a SELECT has left into its buffer. False when memory ended before they did.
+// Moves the rows that a SELECT has left into its buffer. Returns false when memory ended before they did.
 bool ReadRest(DbInstance& instance, _FVSqlS& cursor) {
   while (cursor.rows == Rows::kEngine && BufferRow(cursor)) Advance(instance, cursor);
   const bool is_whole = cursor.rows != Rows::kEngine;
@@ -304,7 +306,7 @@ ResultCode RunReading(DbInstance& instance, _FVSqlS& cursor) {
   return result;
 }
 
-// Of a join, whose first row is all that anybody fetches.
+// Runs a join, unless its row is remembered. Nobody fetches more than the first row.
 ResultCode RunRemembered(DbInstance& instance, _FVSqlS& cursor, JoinMemory& memory) {
   if (const RowBuffer* found = memory.Find(*cursor.join_key)) {
     cursor.buffer = *found;
@@ -321,8 +323,8 @@ ResultCode RunRemembered(DbInstance& instance, _FVSqlS& cursor, JoinMemory& memo
   return kSuccess;
 }
 
-// The cursor goes on with another statement of its text, for which a "*" may stand for other columns by now.
-// Answers the former one.
+// Gives the cursor another statement of its text, in which a "*" may stand for other columns by now. Returns
+// the former one.
 std::unique_ptr<PreparedSql> Exchange(_FVSqlS& cursor, std::unique_ptr<PreparedSql> prepared) {
   std::swap(cursor.prepared, prepared);
   cursor.outputs.resize(cursor.prepared->statement->ColumnCount());
@@ -378,14 +380,14 @@ ResultCode Execute(DbInstance& instance, _FVSqlS& cursor) {
 
 // ---- Fetching
 
-// What nobody fetches into a buffer of text may still be asked for as bytes.
+// Keeps the bytes of a value that no buffer takes as text: DbColBytesP may be asked for them.
 void KeepBytes(_FVSqlS& cursor, uint32_t column, const DbValue& value) {
   if (cursor.column_bytes.empty()) cursor.column_bytes.resize(cursor.outputs.size());
   cursor.column_bytes[column] = value.bytes;
 }
 
-// What the select list says about a column. A "*" stands for any number of them, so that places are known in
-// front of the first and behind the last one; elsewhere the answer is empty.
+// What the select list says about a column. Since a "*" stands for any number of columns, places are known
+// only before the first "*" and after the last one; elsewhere the answer is empty.
 std::u16string_view ExpressionOf(const _FVSqlS& cursor, size_t column) {
   std::vector<SqlText::Column> list = cursor.prepared->text.Columns();
   auto plain_ones = [](auto first, auto end) {
@@ -458,7 +460,7 @@ ResultCode Fetch(DbInstance& instance, _FVSqlS& cursor) {
   return cursor.end_failure && had_work && !cursor.connection->has_work ? AnswerEnd(cursor) : result;
 }
 
-// The frame of what may end a unit of work.
+// Runs an operation that may end a unit of work, and delivers the row of a fetch to the fields.
 ResultCode Operate(_FVSqlS* cursor, DbOperation operation, ResultCode (*run)(DbInstance&, _FVSqlS&),
                    const RowDelivery* delivery = nullptr) {
   DbInstance* instance = CurrentDbInstance();
@@ -575,14 +577,14 @@ RememberedJoins::RememberedJoins() {
 bool IsAskedFirst(const void* question) {
   const DbInstance* instance = CurrentDbInstance();
   const std::shared_ptr<JoinMemory> joins = instance ? instance->joins.lock() : nullptr;
-  const std::string key(reinterpret_cast<const char*>(&question), sizeof question);  // of a join it is longer
+  const std::string key(reinterpret_cast<const char*>(&question), sizeof question);  // joins have longer keys
   if (joins && joins->Find(key)) return false;
   if (joins) joins->Keep(key, {});
   return true;
 }
 
-// The key of what the cursor finds next begins with all but its inputs, which ReadInputs adds. None when it
-// may find something else each time. Answers where the inputs begin.
+// Begins the key by which a join's row is remembered: its connection and text. ReadInputs adds the inputs.
+// Returns where these begin; 0, without a key, when the join may find another row each time.
 static size_t BeginJoinKey(_FVSqlS& cursor) {
   PreparedSql& prepared = *cursor.prepared;
   if (!prepared.may_answer_anew)
@@ -606,10 +608,11 @@ namespace {
 
 struct Ahead {
   std::string key;
-  RowBuffer first_row;  // none is an answer, too
+  RowBuffer first_row;  // empty when the join finds none
 };
 
-// Binds the inputs of all keys, of which each holds its own behind `inputs_begin`.
+// Binds the inputs of all sets, which stand in their keys from `inputs_begin` on, to the one statement for
+// them all.
 void BindInputsOf(const std::vector<Ahead>& asked, size_t inputs_begin, _FVSqlS& all) {
   auto input = all.inputs.begin();
   for (const Ahead& one : asked) {
@@ -646,7 +649,7 @@ uint32_t AskAhead(_FVSqlS* statement, uint32_t most, const std::function<bool()>
   std::vector<Ahead> asked;
   size_t inputs_begin = 0;
   while (asked.size() < most && place_next()) {
-    live = LiveOrNull(instance, statement);  // which a handler may have closed
+    live = LiveOrNull(instance, statement);  // a handler may have closed it
     if (!live) return 0;
     StopReading(*instance, *live);
     inputs_begin = BeginJoinKey(*live);
@@ -666,7 +669,7 @@ uint32_t AskAhead(_FVSqlS* statement, uint32_t most, const std::function<bool()>
   return static_cast<uint32_t>(asked.size());
 }
 
-// As the last SELECT found it. Empty when that was one of another connection.
+// The state in which the last SELECT found the database. Empty when that was one of another connection.
 static std::optional<DbState> StateOf(const DbInstance& instance, const _DbConnectS& connection) {
   const std::optional<uint32_t> version = connection.driver->Version();
   if (!version || instance.reader != &connection) return std::nullopt;

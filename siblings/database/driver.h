@@ -1,8 +1,8 @@
 // Driver interface: what a database engine offers to the layer above it.
 //
-// Kept narrow on purpose, so that engines are alike: names of inputs, INTO lists, fields, buffers,
-// statement caches and the order of reads and writes are the same for every engine and stand above. Texts of
-// values are UTF-8. A driver and its statements are used by one thread.
+// It is kept narrow on purpose, so that engines are alike: names of inputs, INTO lists, fields, buffers,
+// statement caches and the order of reads and writes are the same for every engine, and belong to the layer
+// above. Texts of values are UTF-8. A driver and its statements are used by one thread.
 #pragma once
 
 #include <functional>
@@ -55,7 +55,7 @@ struct DbValue {
   }
 };
 
-// What no statement is to blame for: the user is told in his words, without the statement.
+// Troubles that no statement is to blame for. The user is told of them in plain words, without the statement.
 enum class DbTrouble : uint8_t { kNone, kLocked, kDiskFull, kUnreachable, kFileMoved, kDamaged };
 
 struct DbError {
@@ -63,27 +63,27 @@ struct DbError {
   int32_t code = 0;              // the engine's own number, 0 when the error isn't the engine's
   std::u16string text;
   uint32_t position = 0;            // in the text that was sent, counted from 1; 0: none
-  bool is_outcome_unknown = false;  // of a commit that was cut off
+  bool is_outcome_unknown = false;  // a commit was cut off
   DbTrouble trouble = DbTrouble::kNone;
   std::u16string names = {};  // of columns, or of a constraint, where the engine names what is refused
 };
 
-// Where a refused call answers only a result code, the driver's `error` tells more.
+// A prepared statement. A refused call returns only a result code; the driver's `error` tells more.
 class DriverStatement {
  public:
   virtual ~DriverStatement() = default;
 
-  virtual bool Writes() const = 0;       // it may change the database
-  virtual bool ChangesRows() const = 0;  // it writes, and only rows: INSERT, UPDATE, DELETE
+  virtual bool Writes() const = 0;       // whether it may change the database
+  virtual bool ChangesRows() const = 0;  // whether it writes, and only rows: INSERT, UPDATE, DELETE
   virtual uint32_t ColumnCount() const = 0;
-  // From 0. The declared type is empty for an expression.
+  // Columns count from 0. The declared type is empty for an expression.
   virtual std::string_view ColumnName(uint32_t column) const = 0;
   virtual std::string_view ColumnType(uint32_t column) const = 0;
 
   // Inputs are numbered from 1 and keep their values over a reset.
   virtual ResultCode Bind(uint32_t input, const DbValue& value) = 0;
-  virtual ResultCode Step() = 0;              // 0 for a row, kNotFound at the end
-  virtual void ReadRow(DbValue* values) = 0;  // one per column
+  virtual ResultCode Step() = 0;              // returns 0 for a row, kNotFound at the end
+  virtual void ReadRow(DbValue* values) = 0;  // into one value per column
   virtual uint32_t Changes() const = 0;       // rows that the finished statement changed, without cascades
   virtual void Reset() = 0;
 };
@@ -102,8 +102,8 @@ class Driver {
   virtual ~Driver() = default;
 
   virtual ResultCode Open(const DriverParameters& parameters, const char16_t* password) = 0;
-  // The same for connections that stand in each other's way: those to one file. Each connection to a server
-  // has a name of its own. Empty before it is open.
+  // A name that connections share when they stand in each other's way, as all those to one file do. Each
+  // connection to a server has a name of its own. Empty before the connection is open.
   virtual const std::string& Database() const = 0;
   virtual bool IsLost() const { return false; }  // the engine is out of reach: only Rollback succeeds
   virtual bool IsServer() const = 0;             // each request may take its way over a network
@@ -112,33 +112,34 @@ class Driver {
   virtual void Adapt(SqlText& text, int32_t kind) const = 0;
   // Whether inputs of a field type get their long form: 2024-05-07 00:00:00, 1980-01-01 08:00:00.
   virtual bool BindsLong(uint32_t type) const = 0;
-  // Sends an adapted text. Null: refused.
+  // Prepares an adapted text. Returns null when the engine refuses it.
   virtual std::unique_ptr<DriverStatement> Prepare(const SqlText& text) = 0;
 
   virtual ResultCode Begin() = 0;  // takes the right to write a file at once
   virtual ResultCode Commit() = 0;
   virtual ResultCode Rollback() = 0;
   virtual bool InTransaction() const = 0;
-  // Where statements can't be joined in one text, references may stay open between these two, inside a
-  // transaction. All that was written there is undone unless it is `done` and leaves none open.
-  virtual bool JoinsUpdates() const = 0;  // as WITH ... AS (UPDATE ...) UPDATE ...
+  // Where UPDATEs can't be joined in one text, references may stay open between the beginning and the end of
+  // a joint update, inside a transaction. All that was written there is undone unless it is `done` and leaves
+  // none open.
+  virtual bool JoinsUpdates() const = 0;  // whether it takes WITH ... AS (UPDATE ...) UPDATE ...
   virtual ResultCode BeginJointUpdate() { return kSuccess; }
   virtual ResultCode EndJointUpdate(bool /*done*/) { return kSuccess; }
-  // Grows with every changed row and never shrinks.
+  // A count that grows with every changed row and never shrinks.
   virtual uint64_t TotalChanges() const = 0;
-  // Of the database as the last statement found it: another one after each commit, of whomever. Empty where
-  // the engine does not tell.
+  // The version of the database that the last statement found: there is another one after each commit, of
+  // whomever. Empty where the engine does not tell.
   virtual std::optional<uint32_t> Version() const { return std::nullopt; }
 
   virtual bool HasRowIds(const char16_t* table) const = 0;
   // The row identifier of the last INSERT into a table, or of the last one at all; 0: unknown.
   virtual int64_t LastRowId(const char16_t* table_or_null) const = 0;
-  // What asks for the value that the last INSERT gave to a column; no text when that is unknown.
-  // A sequence that fills the column has to be named (else null or empty), unless it belongs to it.
+  // The query for the value that the last INSERT gave to a column; without text when that is unknown. A
+  // sequence that fills the column has to be named (else null or empty), unless it belongs to the column.
   virtual DriverQuery InsertedValueQuery(const char16_t* table, const char16_t* column,
                                          const char16_t* sequence) const = 0;
-  // The next number of a counter, kept in the database. Without a name it is the column's own counter, which
-  // never falls behind the column's highest value.
+  // Takes the next number of a counter that the database keeps. Without a name it is the column's own
+  // counter, which never falls behind the column's highest value.
   virtual ResultCode NextSequenceValue(const char16_t* name, const char16_t* table, const char16_t* column,
                                        int64_t& value) = 0;
 

@@ -28,7 +28,7 @@ using namespace siblings;
 
 namespace {
 
-// Knows when its cursor is closed, also when another one has taken the address.
+// Tells whether a cursor is still open, also when another one has taken its address.
 class CursorRef {
  public:
   explicit CursorRef(_FVSqlS& cursor) : cursor_(&cursor), serial_(cursor.serial) {}
@@ -117,8 +117,8 @@ uint32_t EventsThatScriptsHandle() {
 
 constexpr uint32_t kEventsOfNumber = kRaiseFldDbToValue | kRaiseFldAnswerChanged;
 
-// From the row that the last INSERT has returned. A server may keep the counter from who may insert, and that
-// of a view's table is unknown.
+// Takes the new value from the row that the last INSERT has returned. The counter itself won't always do: a
+// server may keep it from who may insert, and that of a view's table is unknown.
 bool TakeReturnedValue(const _DbConnectS& connection, const char16_t* column, _FldS* field) {
   _FVSqlS* insert = LiveCursor(connection.writer);
   if (!insert || insert->serial != connection.serial_of_writer) return false;
@@ -130,7 +130,7 @@ bool TakeReturnedValue(const _DbConnectS& connection, const char16_t* column, _F
   return false;
 }
 
-// Both give the field its two forms, and show their failures.
+// These two give the field its db form and its screen form, and show their failures.
 
 void ReadInsertedValue(_DbConnectS& connection, const char16_t* sequence, const char16_t* table,
                        const char16_t* column, _FldS* field) {

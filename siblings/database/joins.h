@@ -1,4 +1,4 @@
-// Joins of many lines: what a join has found counts for the next line with the same values.
+// Joins of many lines: what a join has found for one line is taken for the next one with the same values.
 #pragma once
 
 #include <functional>
@@ -9,10 +9,10 @@
 
 namespace siblings {
 
-// While one lives, a join that has run takes the row that it found for the next line with the same inputs.
-// Whoever fills a list has one; the outermost counts. Whatever may change the answer ends it: anything that
-// is written, committed or taken back through the data instance, and SQL that may answer anew each time
-// (SqlText::MayAnswerAnew).
+// While an object of this class lives, a join takes the row that it has found before for the same inputs,
+// instead of running again. Whoever fills a list has one; the outermost counts. All is forgotten when
+// anything is written, committed or taken back through the data instance. SQL that may answer anew each time
+// (SqlText::MayAnswerAnew) always runs.
 class JoinMemory;
 class RememberedJoins {
  public:
@@ -22,22 +22,23 @@ class RememberedJoins {
   std::shared_ptr<JoinMemory> memory_;
 };
 
-// Whether who fills a list asks this question for the first time, as long as a join would take what it has
-// found. Without a RememberedJoins each time is the first.
+// Whether this question is asked for the first time since the rows of joins were last forgotten: who fills a
+// list need ask it only once. Without a RememberedJoins each time is the first.
 bool IsAskedFirst(const void* question);
 
 // Runs a join, of which only the first row is fetched.
 ResultCode ExecuteJoin(_FVSqlS* statement);
 
-// Before ExecuteJoin runs a SELECT for one set of inputs after the other: has a server find the rows of the
-// next ones with one request. `place_next` puts a set into the buffers of the inputs; false: there is none.
-// Answers for how many it has asked, 0 when each is to be asked alone.
+// Has a server find with one request the rows for the next sets of inputs, for each of which ExecuteJoin will
+// run the SELECT. `place_next` puts the next set into the buffers of the inputs, and returns false when there
+// is none. Returns for how many sets the server was asked, 0 when each is to be asked alone.
 uint32_t AskAhead(_FVSqlS* statement, uint32_t most, const std::function<bool()>& place_next);
 
-// The fields that its text names, of a join against that group which could not be opened.
+// The fields that a join against the group fills, by its text alone. This is for a join that could not be
+// opened.
 std::vector<_FldS*> FieldsFilledBy(const char16_t* sql, const KXGrp* group);
 
-// Its column, which counts from 0, fills nothing any more.
+// From now on that column, which counts from 0, fills nothing.
 void IgnoreOutput(_FVSqlS* statement, uint32_t output);
 
 }  // namespace siblings

@@ -7,7 +7,7 @@ namespace siblings {
 
 namespace {
 
-// WITH Z0 AS (first),Z1 AS (second) last
+// Joins the texts to WITH Z0 AS (first),Z1 AS (second) last
 std::u16string Joined(const std::vector<std::u16string>& texts) {
   std::u16string joined;
   for (size_t i = 0; i + 1 < texts.size(); ++i) {

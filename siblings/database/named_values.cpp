@@ -12,7 +12,7 @@ struct _DbArgS {
     std::u16string name;
     const void* buffer;
     uint32_t type, length = 0;
-    _FldS* field = nullptr;  // that owns the buffer
+    _FldS* field = nullptr;  // owns the buffer, unless it is the caller's
     uint32_t field_id = 0;
   };
   std::vector<Value> values;
@@ -20,7 +20,7 @@ struct _DbArgS {
 
 namespace {
 
-// A text may use only some of the names.
+// Binds the values of the list. A text may use only some of the names.
 void BindAll(_FVSqlS* cursor, const _DbArgS* list) {
   if (!list) return;
   for (const _DbArgS::Value& value : list->values) {

@@ -7,7 +7,7 @@
 
 namespace {
 
-// What SQLite or PostgreSQL takes for a word of SQL where a name is meant, in order.
+// The words that SQLite or PostgreSQL takes for SQL where a name is meant, in order.
 constexpr std::u16string_view kList =
     u"ADD ALL ALTER ANALYSE ANALYZE AND ANY ARRAY AS ASC ASYMMETRIC AUTHORIZATION AUTOINCREMENT BETWEEN "
     u"BINARY BOTH CASE CAST CHECK COLLATE COLLATION COLUMN COMMIT CONCURRENTLY CONSTRAINT CREATE CROSS "

@@ -13,7 +13,7 @@
 
 namespace siblings {
 
-// Only the wide calls: the narrow ones follow the encoding of the locale.
+// The library's wide calls only: the narrow ones follow the encoding of the locale.
 struct OdbcLibrary : platform::HostLibrary {
   OdbcLibrary() : HostLibrary("odbc") {}
   ZQ_HOST_FUNCTION(SQLAllocHandle);
@@ -40,7 +40,7 @@ struct OdbcLibrary : platform::HostLibrary {
   ZQ_HOST_FUNCTION(SQLSetEnvAttr);
 };
 
-// It reads the data sources.
+// The library that reads the settings of data sources.
 struct OdbcInstaller : platform::HostLibrary {
   OdbcInstaller() : HostLibrary("odbcinst") {}
   ZQ_HOST_FUNCTION(SQLGetPrivateProfileString);
@@ -51,8 +51,9 @@ inline const OdbcLibrary& Odbc() {
   return library;
 }
 
-// Whatever a data source says. In turn: savepoints are left to us; a rollback breaks no running SELECT; the
-// server judges a text when it is prepared; values come as they are stored, and go into no log.
+// These settings hold whatever a data source says. In turn they mean: savepoints are left to us; a rollback
+// breaks no running SELECT; the server judges a text when it is prepared; values come as they are stored, and
+// go into no log.
 inline constexpr std::u16string_view kOdbcSettings =
     u"Protocol=7.4-0;UseDeclareFetch=0;UseServerSidePrepare=1;"
     u"LFConversion=0;BoolsAsChar=0;TrueIsMinus1=0;MaxLongVarcharSize=32767;Debug=0;CommLog=0;";

@@ -3,9 +3,9 @@
 //   autocommit --Begin--> in a transaction --Commit, Rollback, also a failed one--> autocommit
 //        \--------------------\--- any failure that finds the connection dead ----> lost, for good
 //
-// Outside a transaction a SELECT keeps no locks. Inside, a statement that fails undoes only itself: whatever
-// is sent, a savepoint stands behind all that was written before. Values travel as texts or bytes: the server
-// types an input by its place. A SELECT's rows stand in this process from its execution on.
+// Outside a transaction a SELECT keeps no locks. Inside, a statement that fails undoes only itself: before
+// anything is sent, a savepoint is set after all that was written. Values travel as texts or bytes: the
+// server types an input by its place. All rows of a SELECT are in this process once it has run.
 #include <locale.h>
 
 #include <algorithm>
@@ -30,7 +30,8 @@ namespace {
 
 using Purpose = SqlText::Purpose;
 
-// The ODBC driver writes numbers with the decimal point of the thread's locale.
+// Gives the thread the plain locale for a scope, since the ODBC driver writes numbers with the decimal point
+// of that.
 class PlainLocale {
  public:
   PlainLocale() : former_(uselocale(Plain())) {}
@@ -63,7 +64,7 @@ Handle<type> NewHandle(void* parent) {
 
 // ---- Errors
 
-// What states mean to callers, by their beginning.
+// What the states of errors mean to callers, by their first characters.
 struct KnownState {
   std::u16string_view state;
   ResultCode result;
@@ -80,9 +81,10 @@ constexpr KnownState kKnownStates[] = {
     {u"40", kSqlExecuteError, DbTrouble::kLocked},  // given up for another transaction
     {u"53100", kSqlExecuteError, DbTrouble::kDiskFull},
     {u"08", kSqlExecuteError, DbTrouble::kUnreachable},
-    {u"57P", kSqlExecuteError, DbTrouble::kUnreachable},  // it is being stopped or started
+    {u"57P", kSqlExecuteError, DbTrouble::kUnreachable},  // the server is being stopped or started
 };
 
+// Finds the names of columns, or of a constraint, in messages such as these:
 //   null value in column "city" of relation "customers" violates not-null constraint
 //   new row for relation "customers" violates check constraint "customers_discount_check"
 //   duplicate key value violates unique constraint "customers_name" | DETAIL:  Key (name, city)=(Ada, Lyon)
@@ -100,7 +102,8 @@ std::u16string NamesIn(std::u16string_view message, std::u16string_view state) {
   return std::u16string(start == line.npos ? u"" : line.substr(start + 1, end - start - 1));
 }
 
-// The server quotes values behind the first line of its texts, and in all that it says about bad data.
+// The last error of a handle. The server quotes values after the first line of its texts, and in all that it
+// says about bad data: none of that is told.
 DbError LastError(SQLSMALLINT type, void* handle) {
   char16_t state_room[6] = u"HY000", message[1024] = u"The ODBC driver tells no reason";
   SQLINTEGER native;
@@ -146,7 +149,7 @@ class OdbcDriver final : public Driver {
 
   bool HasRowIds(const char16_t*) const override { return false; }
   int64_t LastRowId(const char16_t*) const override { return 0; }
-  // The first name is read as SQL reads it, the second one as it stands.
+  // The server's function reads its first name as SQL does, the second one as it stands.
   DriverQuery InsertedValueQuery(const char16_t* table, const char16_t* column,
                                  const char16_t* sequence) const override {
     if (sequence && *sequence) return {u"SELECT currval(:1)", {sequence}};
@@ -168,13 +171,14 @@ class OdbcDriver final : public Driver {
   const char16_t* EngineName() const override { return u"ODBC"; }
   const char16_t* EngineVersion() const override { return version_; }
 
-  // Keeps the last error of a handle and answers what it means.
+  // Keeps the last error of a handle and returns what it means.
   ResultCode Refuse(SQLSMALLINT type, void* handle);
   ResultCode Fail(ResultCode result, std::u16string_view text);
   ResultCode FailAsLost() { return Fail(kSqlExecuteError, kLostText); }
   ResultCode CountChanges(uint64_t rows);
 
-  // Before anything that the server may refuse, which would have it refuse all but a way back.
+  // Sets a savepoint before anything that the server may refuse: after a refusal it takes nothing but the way
+  // back to one.
   ResultCode SecureWork() {
     return in_transaction_ && !is_work_secured_ ? SetSavepoint(u"RELEASE ZQ;SAVEPOINT ZQ") : kSuccess;
   }
@@ -204,7 +208,7 @@ class OdbcDriver final : public Driver {
   std::string own_name_;
   char16_t version_[32] = {};
   bool in_transaction_ = false, is_lost_ = false;
-  bool is_work_secured_ = false;  // in a transaction, and nothing was written behind its savepoint
+  bool is_work_secured_ = false;  // in a transaction, and nothing was written after its savepoint
   uint64_t changes_ = 0, changes_at_begin_ = 0;
   DbError error_;
 };
@@ -266,7 +270,7 @@ class OdbcStatement final : public DriverStatement {
   OdbcDriver& driver_;
   const Purpose purpose_;
   const bool only_reads_;  // and locks nothing
-  // ODBC holds addresses inside these: none grows behind Prepare.
+  // ODBC holds addresses inside these: none grows after Prepare.
   std::vector<Input> inputs_;
   std::vector<Place> places_;
   std::vector<Column> columns_;
@@ -285,9 +289,9 @@ bool Runs(void* handle, const char16_t* text) {
   return SQL_SUCCEEDED(Odbc().SQLExecDirectW(handle, OdbcText(text), SQL_NTS));
 }
 
-// After any failure the server is asked for a sign of life, if it can be by the way back: the ODBC driver can
-// find a connection dead long after it has told of its end, and calls the commit of a transaction that the
-// server has given up a success.
+// Asks the server for a sign of life after a failure, if possible by the way back to the savepoint. The ODBC
+// driver can find a connection dead long after it has told of its end, and calls the commit of a transaction
+// that the server has given up a success.
 OdbcDriver::Health OdbcDriver::Examine() const {
   if (IsDead()) return Health::kLost;
   const auto handle = NewHandle<SQL_HANDLE_STMT>(connection_.get());
@@ -344,15 +348,17 @@ bool ChoosesEncryption(const DriverParameters& parameters) {
                                                            "odbc.ini") > 0;
 }
 
-// One more column of the SELECT that makes all settings: the ODBC driver waits for the answer to each SET.
+// A setting of the connection, as one more column of the SELECT that makes them all: the ODBC driver waits
+// for the answer to each SET.
 std::u16string Setting(std::u16string_view name, std::u16string_view value) {
   std::u16string column(u",set_config('");
   return column.append(name).append(u"','").append(value).append(u"',FALSE)");
 }
 
-// Both ends ask a silent one for signs of life, and wait no longer for the receipt of what they have sent.
-// Without that a lost network holds a window for a quarter of an hour, and the locks of a lost workstation
-// for two. A slow statement is no silence.
+// Settings by which both ends ask a silent one for signs of life, and give it up when it doesn't confirm what
+// they have sent. Returns ours; `for_server` gets the server's. Without them a lost network holds a window
+// for a quarter of an hour, and the locks of a lost workstation for two hours. A slow statement is no
+// silence.
 std::u16string SignsOfLife(const DriverParameters& parameters, std::u16string& for_server) {
   const std::u16string given = parameters(u"SILENCE");
   const int32_t silence = given.empty() ? kUsualSilence : platform::_wtoi(given.c_str());
@@ -377,7 +383,8 @@ std::u16string ConnectionText(const DriverParameters& parameters, std::u16string
   std::u16string for_server;
   AddInBraces(text, u"pqopt", SignsOfLife(parameters, for_server));
   const std::u16string timeout = parameters(u"TIMEOUT");
-  // To the server 0 means for ever. SqlText knows no backslash inside quotes.
+  // To the server a timeout of 0 means for ever. SqlText knows no backslash inside quotes, so the server must
+  // know none.
   const int32_t wait = timeout.empty() ? kUsualTimeout : std::max(platform::_wtoi(timeout.c_str()), 1);
   AddInBraces(text, u"ConnSettings",
               std::u16string(u"SELECT 1") + Setting(u"standard_conforming_strings", u"on") +
@@ -387,7 +394,7 @@ std::u16string ConnectionText(const DriverParameters& parameters, std::u16string
   return text;
 }
 
-// unixODBC would take any other name for a file, and load it.
+// Whether an ODBC driver has that name. unixODBC would take any other name for a file, and load it.
 bool OdbcDriver::IsRegistered(std::u16string_view driver_name) const {
   char16_t name[256] = {};
   SQLSMALLINT length;
@@ -436,7 +443,8 @@ ResultCode OdbcDriver::Connect(const std::u16string& text) {
   return kSuccess;
 }
 
-// What users type and the kernel stamps are local times. A zone that the server does not know leaves its own.
+// Has the server use the local time zone, since users type, and the kernel stamps, local times. When it does
+// not know that zone, it keeps its own.
 void OdbcDriver::UseLocalTime() {
   const std::string zone = platform::GetTimeZoneName();
   if (zone.empty() || zone.find_first_of("'\\") != zone.npos) return;
@@ -473,7 +481,7 @@ ResultCode OdbcDriver::End(SQLSMALLINT how) {
   if (is_lost_) return FailAsLost();
   if (!std::exchange(in_transaction_, false)) return kSuccess;
   is_work_secured_ = false;
-  // The ODBC driver answers success for a commit during which the connection died.
+  // The ODBC driver returns success for a commit during which the connection died.
   const auto end = [&](SQLSMALLINT way) {
     return SQL_SUCCEEDED(Odbc().SQLEndTran(SQL_HANDLE_DBC, connection_.get(), way)) && !IsDead();
   };
@@ -488,14 +496,14 @@ ResultCode OdbcDriver::End(SQLSMALLINT how) {
   return result;
 }
 
-// The server takes back the work of a connection that it has lost.
+// Succeeds on a lost connection, too: the server takes back the work of one that it has lost.
 ResultCode OdbcDriver::Rollback() {
   const ResultCode result = End(SQL_ROLLBACK);
   return is_lost_ ? kSuccess : result;
 }
 
-// A statement that tells of no row may still have written through a trigger. A transaction without changes
-// is taken back, so the server is asked.
+// Counts the rows that a statement has changed. One that tells of none may still have written through a
+// trigger, and a transaction without changes is taken back: so the server is asked.
 ResultCode OdbcDriver::CountChanges(uint64_t rows) {
   changes_ += rows;
   if (changes_ != changes_at_begin_) return kSuccess;
@@ -519,7 +527,7 @@ const char16_t* ObjectionTo(const SqlText& text) {
   if (text.IsEmpty()) return u"The text holds no statement";
   if (text.HasUnknownQuoting()) return u"The text holds $$ or E' quotes, or a comment whose end is unclear";
   if (text.HasSecondStatement()) return u"The text holds more than one statement";
-  const Purpose purpose = text.FindPurpose();  // those behind the driver's own one would go with it
+  const Purpose purpose = text.FindPurpose();  // one set after the driver's own would go with it
   const bool is_savepoint = purpose >= Purpose::kSavepoint && purpose <= Purpose::kRelease;
   return is_savepoint ? u"A server's connection has no savepoints" : nullptr;
 }
@@ -533,8 +541,9 @@ std::unique_ptr<DriverStatement> OdbcDriver::Prepare(const SqlText& text) {
   return statement || is_lost_ ? std::move(statement) : ParseWithCasts(text);
 }
 
-// A UUID or the code of an enumeration has no LIKE, but its text does. A type that has one keeps it, such as
-// one in which capitals don't count: a cast goes where the server takes the text without it.
+// Prepares a refused text with casts of columns before LIKE. A UUID or the code of an enumeration has no
+// LIKE, but its text does. A type that has one keeps it, such as one in which capitals don't count: a cast is
+// taken off where the server takes the text without it.
 std::unique_ptr<DriverStatement> OdbcDriver::ParseWithCasts(const SqlText& text) {
   std::vector<size_t> names = text.NamesBeforeLike();
   if (names.empty()) return nullptr;
@@ -708,7 +717,7 @@ ResultCode OdbcStatement::Step() {
 }
 
 ResultCode OdbcStatement::Execute() {
-  // The driver has to know of these.
+  // The driver runs these itself, since it has to know of them.
   if (purpose_ == Purpose::kBegin) return driver_.Begin();
   if (purpose_ == Purpose::kCommit) return driver_.Commit();
   if (purpose_ == Purpose::kRollback) return driver_.Rollback();
@@ -757,7 +766,7 @@ ResultCode OdbcStatement::FetchLongValue(Column& column) {
   return kSuccess;
 }
 
-// Numbers get the form that they have in a file.
+// Takes over a fetched value. Numbers get the form that they have in a file.
 void OdbcStatement::Column::Take(const char16_t* data) {
   const auto bytes = static_cast<size_t>(size);
   const auto length = static_cast<uint32_t>(bytes / sizeof(char16_t));
@@ -770,7 +779,7 @@ void OdbcStatement::Column::Take(const char16_t* data) {
     return;
   }
   ReadExactText({data, length}, storage);
-  // The ODBC driver writes them in capitals, the server doesn't: a text that refers to one would differ.
+  // The ODBC driver writes UUIDs in capitals, the server doesn't: a text that refers to one would differ.
   if (form == Form::kUuid) std::ranges::transform(storage, storage.begin(), [](char c) { return c | 0x20; });
   value = DbValue::Text(storage);
 }

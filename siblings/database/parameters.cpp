@@ -1,6 +1,6 @@
 // Parameters of the DBMS inside a catalog entry: 512 bytes that nobody else reads.
 //
-//   "DBP1" | u16 bytes used behind it | "NAME" 0 "value" 0 "NAME" 0 "value" 0 ... | zeros
+//   "DBP1" | u16 bytes used after it | "NAME" 0 "value" 0 "NAME" 0 "value" 0 ... | zeros
 //
 // Texts are UTF-8, names upper case. A block of zeros is empty. Blocks come from files: one that doesn't have
 // this form belongs to another program, is never changed and holds no parameters.
@@ -31,7 +31,7 @@ using Parameters = std::vector<Parameter>;
 
 std::string StoredName(const char16_t* name) { return platform::Utf8(platform::UpperCase(name)); }
 
-// Takes a text with its terminator from the front. False when it has none.
+// Takes a text with its terminator from the front. Returns false when it has none.
 bool TakeText(std::string_view& bytes, std::string& text) {
   size_t end = bytes.find('\0');
   if (end == bytes.npos) return false;
@@ -40,7 +40,7 @@ bool TakeText(std::string_view& bytes, std::string& text) {
   return true;
 }
 
-// Nothing for a block of another form.
+// Reads the parameters of a block; nothing for one of another form.
 std::optional<Parameters> Read(const uint8_t* block, size_t size) {
   if (std::all_of(block, block + size, [](uint8_t byte) { return byte == 0; })) return Parameters();
   std::string_view bytes(reinterpret_cast<const char*>(block), size);
@@ -56,7 +56,7 @@ std::optional<Parameters> Read(const uint8_t* block, size_t size) {
   return parameters;
 }
 
-// False, with the block as it was, when it is too small.
+// Fills a block with the parameters. Returns false, with the block as it was, when it is too small.
 bool Write(const Parameters& parameters, uint8_t* block) {
   std::string bytes;
   for (const Parameter& parameter : parameters) {
@@ -81,7 +81,7 @@ bool Set(uint8_t* block, const char16_t* name, const char16_t* value) {
   return Write(*parameters, block);
 }
 
-// An entry from a file may lack the terminator.
+// The driver's id. That of an entry from a file may lack the terminator.
 std::u16string_view DriverOf(const _CatEntryS& entry) {
   return {entry.driver_id, platform::wcsnlen(entry.driver_id, std::size(entry.driver_id) - 1)};
 }

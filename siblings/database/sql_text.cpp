@@ -22,7 +22,7 @@ bool IsNameCharacter(char16_t c) {
 }
 bool IsWordCharacter(char16_t c) { return platform::iswalnum(c) || c == u'_' || c == u'$' || c >= 0x80; }
 
-// Inputs as engines write them: ?, ?1, @NAME, $NAME. Callers can't bind them.
+// Whether an input begins there as engines write them: ?, ?1, @NAME, $NAME. Callers can't bind such a one.
 bool IsEnginesInput(std::u16string_view text, size_t start) {
   if (text[start] == u'?') return true;
   bool begins_name = text[start] == u'@' || text[start] == u'$';
@@ -37,7 +37,8 @@ size_t EndOfName(std::u16string_view text, size_t from) {
   return std::min(EndOfRun(text, from, IsNameCharacter), text.find(u"!=", from));
 }
 
-// A doubled quote inside reads as two quoted parts side by side, which come to the same.
+// The end of the quoted part that begins there. A doubled quote inside reads as two quoted parts side by
+// side, which come to the same.
 size_t EndOfQuotes(std::u16string_view text, size_t start) {
   char16_t quote = text[start];
   size_t end = start;
@@ -49,7 +50,7 @@ size_t EndOfQuotes(std::u16string_view text, size_t start) {
   return end;
 }
 
-// The end of the [NAME] that begins there, or `start`. Behind an operand, brackets tell a place in an array.
+// The end of the [NAME] that begins there, or `start`. After an operand, brackets tell a place in an array.
 size_t EndOfBrackets(std::u16string_view text, size_t start) {
   const char16_t before = start > 0 ? text[start - 1] : u' ';
   if (text[start] != u'[' || !(IsBlank(before) || std::u16string_view(u"(,.=<>").find(before) != text.npos))
@@ -87,7 +88,7 @@ std::u16string StoredFormOf(std::u16string_view text, bool has_time, bool is_lon
   return stored.empty() ? u"" : u"'" + std::u16string(stored.begin(), stored.end()) + u"'";
 }
 
-// Of a stretch that holds only blanks and comments.
+// Whether a stretch of blanks and comments holds a comment that a server may end elsewhere.
 bool HasUnclearComment(std::u16string_view gap) {
   for (size_t start = 0; start < gap.size();) {
     const size_t end = std::max(EndOfComment(gap, start), start + 1);
@@ -156,7 +157,7 @@ std::u16string_view SqlText::View(size_t token) const {
   return std::u16string_view(given_).substr(found.start, found.end - found.start);
 }
 
-// Words without regard to case, or a sign. False behind the last token.
+// Whether a token is that word, in any case, or that sign. False after the last token.
 bool SqlText::Is(size_t token, std::u16string_view word) const {
   if (token >= tokens_.size()) return false;
   Kind kind = tokens_[token].kind;
@@ -167,7 +168,6 @@ bool SqlText::IsAnyOf(size_t token, std::initializer_list<std::u16string_view> w
   return std::any_of(words.begin(), words.end(), [&](auto word) { return Is(token, word); });
 }
 
-// The word SELECT of a text that is a SELECT, WITH clauses in front included; else the number of tokens.
 size_t SqlText::FindOuterWord(std::u16string_view word) const {
   for (size_t token = 0; token < tokens_.size(); ++token) {
     if (tokens_[token].depth == 0 && Is(token, word)) return tokens_[token].start;
@@ -175,6 +175,7 @@ size_t SqlText::FindOuterWord(std::u16string_view word) const {
   return given_.npos;
 }
 
+// The word SELECT of a text that is a SELECT, which may begin with WITH clauses; else the number of tokens.
 size_t SqlText::FindSelect() const {
   if (!Is(0, u"WITH")) return Is(0, u"SELECT") ? 0 : tokens_.size();
   for (size_t i = 1; i < tokens_.size(); ++i) {
@@ -185,7 +186,7 @@ size_t SqlText::FindSelect() const {
   return tokens_.size();
 }
 
-// The clause that follows the select list or its INTO.
+// The token that begins the clause after the select list or its INTO.
 size_t SqlText::FindEndOfList(size_t token) const {
   for (; token < tokens_.size(); ++token) {
     if (tokens_[token].depth > 0) continue;
@@ -298,7 +299,7 @@ SqlText::Purpose SqlText::FindPurpose() const {
   if (Is(0, u"SAVEPOINT")) return Purpose::kSavepoint;
   if (Is(0, u"RELEASE")) return Purpose::kRelease;
   if (!IsAnyOf(0, {u"SELECT", u"WITH", u"VALUES", u"TABLE", u"SHOW", u"("})) return Purpose::kOther;
-  // Inside or behind a WITH clause.
+  // A WITH clause may change rows, and so may the statement after it.
   for (size_t i = 1; i < tokens_.size(); ++i) {
     if (changes_rows(i) && IsAnyOf(i - 1, {u"(", u")"})) return Purpose::kChangeRows;
   }
@@ -373,7 +374,7 @@ bool SqlText::MayWrite() const {
 bool SqlText::HasUnknownQuoting() const {
   const std::u16string_view text = given_;
   size_t end_of_last = 0;
-  for (const Token& token : Split(text)) {  // with those of the INTO list
+  for (const Token& token : Split(text)) {  // tokens_ lacks those of the INTO list
     const std::u16string_view view = text.substr(token.start, token.end - token.start);
     if (HasUnclearComment(text.substr(end_of_last, token.start - end_of_last))) return true;
     const bool is_no_name = view[0] == u'$' || token.kind == Kind::kNumber;
@@ -518,7 +519,7 @@ void SqlText::ByteaForBlob() {
   }
 }
 
-// Behind the brackets that open there; the same token when none does.
+// The token after the brackets that open there; the same token when none do.
 size_t SqlText::SkipBrackets(size_t token) const {
   if (!Is(token, u"(")) return token;
   const uint32_t depth = tokens_[token++].depth;
@@ -526,8 +527,8 @@ size_t SqlText::SkipBrackets(size_t token) const {
   return std::min(token + 1, tokens_.size());
 }
 
-// Behind values, names, calls, brackets and CASE expressions, and the signs that join them more closely than
-// LIKE does.
+// The token after an operand of LIKE: values, names, calls, brackets and CASE expressions, and the signs that
+// join them more closely than LIKE does.
 size_t SqlText::SkipOperand(size_t token) const {
   const auto is_one_of = [&](std::u16string_view signs, size_t sign) {
     return sign < tokens_.size() && tokens_[sign].kind == Kind::kSign &&
@@ -546,7 +547,7 @@ size_t SqlText::SkipOperand(size_t token) const {
   return std::min(token, tokens_.size());
 }
 
-// Of a call, whose brackets open there.
+// The number of arguments of a call whose brackets open there.
 size_t SqlText::CountArguments(size_t bracket) const {
   const size_t end = SkipBrackets(bracket) - 1;
   if (bracket + 1 >= end) return 0;
@@ -620,7 +621,7 @@ void SqlText::MarkNames() {
   }
 }
 
-// The operator, not the function LIKE(pattern, text).
+// Whether the token is the operator, not the function LIKE(pattern, text).
 bool SqlText::IsLike(size_t token) const {
   if (!Is(token, u"LIKE")) return false;
   return !Is(token + 1, u"(") || Is(token + 2, u"SELECT") || CountArguments(token + 1) < 2;
@@ -676,7 +677,7 @@ std::vector<SqlText::Column> SqlText::Columns() const {
   return columns;
 }
 
-// Whether an expression may end there, so that a name behind it is an alias.
+// Whether an expression may end there, so that a name after it is an alias.
 bool SqlText::EndsOperand(size_t token) const {
   if (tokens_[token].kind == Kind::kSign) return Is(token, u")");
   return !IsAnyOf(token, {u"AND", u"OR", u"NOT", u"IS", u"IN", u"LIKE", u"GLOB", u"MATCH", u"REGEXP",
@@ -756,7 +757,7 @@ std::u16string_view InputName(std::u16string_view text) { return text.substr(0, 
 
 namespace {
 
-// The columns behind "*" are known to the data only.
+// Asks the data connection for the columns, since only the database knows those that a "*" stands for.
 siblings::DbCursor OpenToDescribe(const char16_t* text) {
   siblings::DbCursor cursor;
   cursor.Open(DbDataConnH(), text, kReportNever, kDbDescribeOnly);

@@ -24,7 +24,7 @@ class SqlText {
   const std::u16string& Given() const { return given_; }
   bool IsEmpty() const { return tokens_.empty(); }  // but for blanks and comments
   std::u16string Sent() const;
-  // Place in the given text of a place in the sent one; both count from 0.
+  // The place in the given text that belongs to a place in the sent one; both count from 0.
   size_t GivenPlace(size_t sent_place) const;
 
   // Names of the inputs ?1, ?2 ... as first written, without ":". What has no such name, a "?", can't be
@@ -35,12 +35,12 @@ class SqlText {
   uint32_t FindInput(std::u16string_view name) const;
   // The number of the input at each place that has one, in the order of the text.
   const std::vector<uint32_t>& InputOfEachPlace() const { return places_; }
-  // The names behind INTO, without ":".
+  // The names after INTO, without ":".
   const std::optional<std::vector<std::u16string>>& Into() const { return into_; }
 
   // Place in the given text of the first such word outside quotes, comments and brackets, or npos.
   size_t FindOuterWord(std::u16string_view word) const;
-  size_t End() const { return tokens_.empty() ? 0 : tokens_.back().end; }  // before last blanks and comments
+  size_t End() const { return tokens_.empty() ? 0 : tokens_.back().end; }  // without last blanks and comments
 
   struct Column {
     std::u16string_view expression;  // without its alias
@@ -53,7 +53,7 @@ class SqlText {
   // The select list, empty when the text is no SELECT. The views live as long as this object.
   std::vector<Column> Columns() const;
 
-  // For drivers whose engine doesn't tell.
+  // What a text does, for drivers whose engine doesn't tell.
   enum class Purpose : uint8_t {
     kRead,
     kChangeRows,
@@ -66,30 +66,30 @@ class SqlText {
     kOther
   };
   Purpose FindPurpose() const;
-  // Whether the end of a transaction by this text keeps the changes.
+  // Whether this text ends a transaction, or a part of one, and keeps its changes.
   bool IsCommit() const { return FindPurpose() == Purpose::kCommit || FindPurpose() == Purpose::kRelease; }
-  std::u16string Savepoint() const;  // of a text about one
-  // What the database keeps as it is written, for everybody: tables, indexes, views, triggers. The rows with
-  // which a table is made are none of it.
+  std::u16string Savepoint() const;  // the name of the one that the text is about
+  // Whether the text creates or alters what the database keeps as it is written, for everybody: tables,
+  // indexes, views, triggers. A table that is made with its rows (AS SELECT) is none of it.
   bool IsSchema() const;
   bool HasSecondStatement() const;
   bool ReadsOneTable() const;  // a SELECT that gives each row of a table once at most
-  bool TakesLimit() const;     // a SELECT without one
+  bool TakesLimit() const;     // a SELECT without a limit
   // Whether a SELECT may do more than read: it takes a next number, locks rows, or calls a function of which
   // nothing is known.
   bool MayWrite() const;
-  bool MayAnswerAnew() const;  // on the same rows: it may write, or asks for the time or the last number
-  // What a server ends elsewhere than this class does: $$...$$, E'...', a comment inside a comment, a "--"
-  // comment that ends with a carriage return alone.
+  bool MayAnswerAnew() const;  // even on the same rows: it may write, or asks for the time or the last number
+  // Whether the text holds something that a server ends elsewhere than this class does: $$...$$, E'...', a
+  // comment inside a comment, a "--" comment that ends with a carriage return alone.
   bool HasUnknownQuoting() const;
 
-  // Of a SELECT without an order: one that finds its rows for each of so many sets of inputs, behind the
-  // number of the set, from 0. The inputs stand in their order, one set behind the other.
+  // Turns a SELECT without an order into one that finds its rows for each of `count` sets of inputs. Each row
+  // begins with the number of its set, from 0. The inputs keep their order, one set after the other.
   std::u16string ForManySets(uint32_t count) const;
 
-  void LimitRows(uint32_t most);  // of a text that takes it; before all other changes
+  void LimitRows(uint32_t most);  // for a text that takes a limit; before all other changes
 
-  // What drivers change for engines that don't take it.
+  // These change what some engines don't take.
   void DropForUpdate();                  // FOR UPDATE at the end of a SELECT
   void NullForDefault();                 // DEFAULT in a list of values
   void StoreQuotedDates(bool are_long);  // '2024/01/31 10:30' gets the form in which dates are stored
@@ -104,10 +104,11 @@ class SqlText {
   void AskForLocalTime();      // DATE('now') becomes DATE('now','localtime'): the engine tells UTC
   void MarkNames();            // "NAME" becomes `NAME`, which is never taken for a text
   void GlobForLike();          // A LIKE 'x%' becomes A GLOB 'x*', which tells upper from lower case
-  // The columns that a pattern asks. A cast of one makes A::TEXT LIKE 'x%' of A LIKE 'x%'.
+  // NamesBeforeLike finds the columns that are compared with a pattern. CastToText turns A LIKE 'x%' into
+  // A::TEXT LIKE 'x%'.
   std::vector<size_t> NamesBeforeLike() const;
   void CastToText(size_t name);
-  // The inputs that are nothing but patterns of LIKE: whoever binds them makes patterns of GLOB.
+  // The inputs that are nothing but patterns of LIKE: whoever binds them turns these into patterns of GLOB.
   const std::vector<uint32_t>& Patterns() const { return patterns_; }
 
  private:
@@ -150,8 +151,8 @@ class SqlText {
   std::optional<std::vector<std::u16string>> into_;
 };
 
-// Line ends become blanks. A "--" comment would then swallow the rest, so it becomes a blank with its line
-// end.
+// Puts a text on one line: line ends become blanks. A "--" comment would then swallow the rest, so it becomes
+// a blank with its line end.
 std::u16string SqlOnOneLine(std::u16string_view text);
 
 // The name at the start of a text, without its ":": letters, digits and "_", ".", "$", and a "!" that begins

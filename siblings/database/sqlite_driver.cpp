@@ -115,7 +115,7 @@ class SqliteDriver final : public Driver {
     return version.c_str();
   }
 
-  // Keeps the engine's last error and answers what it means, or `otherwise` where it means nothing special.
+  // Keeps the engine's last error and returns what it means, or `otherwise` where it means nothing special.
   ResultCode Refuse(ResultCode otherwise = kSqlExecuteError);
 
  private:
@@ -144,7 +144,7 @@ class SqliteDriver final : public Driver {
   std::vector<LastRow> last_rows_;  // the table that changed last stands in front
   std::chrono::milliseconds most_wait_{};
   std::chrono::steady_clock::time_point wait_end_;
-  int64_t last_commit_ = 0;            // as far as the waiting knows
+  int64_t last_commit_ = 0;            // the time of the last one that Wait has seen
   const char* new_journal_ = nullptr;  // the text that chooses it, until the first write
   bool has_long_days_ = false;
   bool had_open_references_ = false;  // before a joint update, of constraints that are deferred by themselves
@@ -153,7 +153,8 @@ class SqliteDriver final : public Driver {
   int32_t kind_ = kKind;
 };
 
-// Those of a select list, up to the first "*".
+// The expressions that name columns of a select list, up to its first "*"; an empty text for any other
+// column.
 std::vector<std::string> ExpressionsIn(const SqlText& text) {
   std::vector<std::string> expressions;
   for (const SqlText::Column& column : text.Columns()) {
@@ -201,7 +202,7 @@ class SqliteStatement final : public DriverStatement {
   SqliteDriver& driver_;
   StatementHandle statement_;
   const std::vector<uint32_t> patterns_;        // inputs that LIKE was given
-  const std::vector<std::string> expressions_;  // as they were given, which names them; empty: a column
+  const std::vector<std::string> expressions_;  // each names its column; empty where another name does
   uint32_t columns_;
   bool writes_, changes_rows_;
 };
@@ -226,7 +227,7 @@ static DbTrouble TroubleOf(int32_t extended_code) {
   }
 }
 
-// "UNIQUE constraint failed: CUSTOMERS.NAME, CUSTOMERS.CITY"
+// Finds the names in a message such as "UNIQUE constraint failed: CUSTOMERS.NAME, CUSTOMERS.CITY".
 static std::u16string NamesIn(std::u16string_view message) {
   constexpr std::u16string_view kBefore = u" constraint failed: ";
   const size_t start = message.find(kBefore);
@@ -267,8 +268,8 @@ ResultCode SqliteDriver::BeginJointUpdate() {
   return Run("SAVEPOINT JOINT_UPDATE; PRAGMA defer_foreign_keys=ON");
 }
 
-// Switching the deferral off forgets what is open. Where that was so before, it stays on, and the commit
-// judges all of it.
+// Switching the deferral off forgets which references are open. When some were open before, it stays on, and
+// the commit judges them all.
 ResultCode SqliteDriver::EndJointUpdate(bool done) {
   if (done && had_open_references_) return Run("RELEASE JOINT_UPDATE");
   const bool is_broken = done && HasOpenReferences();
@@ -350,8 +351,9 @@ ResultCode SqliteDriver::SetUp(const DriverParameters& parameters) {
   return kSuccess;
 }
 
-// Asked while another connection holds the lock. A saved record keeps it until its user can no longer undo
-// it. Where several save at once, each waits for all who came first, and only the time of one is limited.
+// The engine asks this while another connection holds the lock, and goes on waiting when it gets 1. A saved
+// record keeps the lock until its user can no longer undo it. Where several save at once, each waits for all
+// who came first, and only the time of one is limited.
 int SqliteDriver::Wait(void* driver, int tries) {
   constexpr int kMostTries = 2000, kPause = 25;  // milliseconds
   auto& self = *static_cast<SqliteDriver*>(driver);
@@ -369,8 +371,8 @@ int SqliteDriver::Wait(void* driver, int tries) {
   return 1;
 }
 
-// No power cut may take an answered commit back. Deleting a plain journal is the commit, so its folder is
-// written through as well.
+// Has the engine write each commit through to the disk: no power cut may take back one that was reported as
+// done. Deleting a plain journal is the commit, so its folder is written through as well.
 ResultCode SqliteDriver::SecureCommits() {
   const auto note_mode = [](void* has_log, int, char** values, char**) {
     *static_cast<bool*>(has_log) = values[0] && std::string_view(values[0]) == "wal";
@@ -381,7 +383,8 @@ ResultCode SqliteDriver::SecureCommits() {
   return Run(has_log ? "PRAGMA synchronous=FULL" : "PRAGMA synchronous=EXTRA");
 }
 
-// The engine would go on writing into a file, and its log, that nobody opens any more.
+// Refuses to write when the file has gone from its place: the engine would go on writing into a file, and its
+// log, that nobody opens any more.
 ResultCode SqliteDriver::RefuseMovedFile() {
   int has_moved = 0;
   sqlite3_file_control(database_.get(), "main", SQLITE_FCNTL_HAS_MOVED, &has_moved);
@@ -414,7 +417,7 @@ ResultCode SqliteDriver::Begin() {
   return Run("BEGIN IMMEDIATE");
 }
 
-// Asked while a statement is prepared, for everything that it does.
+// The engine asks this while it prepares a statement, for everything that the statement does.
 int SqliteDriver::Authorize(void* driver, int action, const char* table, const char*, const char*,
                             const char*) {
   if (action == SQLITE_ATTACH) return SQLITE_DENY;
@@ -521,7 +524,7 @@ void SqliteStatement::ReadRow(DbValue* values) {
 
 // ---- Row identifiers and counters
 
-// When a statement is prepared, which can still be refused: RowChanged has no way to fail.
+// Makes room when an INSERT is prepared, which can still be refused: RowChanged has no way to fail.
 bool SqliteDriver::MakeRoomForLastRow(const char* table) {
   try {
     if (std::ranges::find(last_rows_, table, &LastRow::table) == last_rows_.end())
@@ -541,7 +544,8 @@ void SqliteDriver::RowChanged(void* driver, int operation, const char*, const ch
   rows.front().id = id;
 }
 
-// Views have none, nor tables that are made WITHOUT ROWID. A column of that name may hold anything.
+// Views have no row identifiers, nor have tables that are made WITHOUT ROWID. A column of that name doesn't
+// count, since it may hold anything.
 bool SqliteDriver::HasRowIds(const char16_t* table) const {
   // Only a statement that runs makes the engine notice a table that another program has changed.
   sqlite3_exec(database_.get(), "SELECT 1 FROM sqlite_schema LIMIT 1", nullptr, nullptr, nullptr);

@@ -35,7 +35,7 @@ void Answer(sqlite3_context* context, std::string_view text) {
 // ---- Texts
 
 // ZQ_LOCATE(text, part): the place of the part, counted from 1; 0 when it isn't there. An empty part stands
-// at the beginning of every text, of none too.
+// at the beginning of every text, also of NULL.
 void Locate(sqlite3_context* context, int, sqlite3_value** values) {
   std::string_view text = TextOf(values[0]), part = TextOf(values[1]);
   size_t place = part.empty() ? 0 : text.find(part);
@@ -46,7 +46,7 @@ void FirstNotNull(sqlite3_context* context, int, sqlite3_value** values) {
   sqlite3_result_value(context, values[IsNull(values[0]) ? 1 : 0]);
 }
 
-// ZQ_GLOB(pattern of LIKE [, escape])
+// ZQ_GLOB(pattern [, escape]): the pattern of GLOB that matches what the pattern of LIKE does.
 void Glob(sqlite3_context* context, int count, sqlite3_value** values) {
   if (IsNull(values[0]) || IsNull(values[count - 1])) return;
   const std::string_view escape = count > 1 ? TextOf(values[1]) : "";
@@ -81,7 +81,7 @@ void ToDate(sqlite3_context* context, int, sqlite3_value** values) {
   AnswerDate(context, StoredDateOfNumbers(TextOf(values[0]), format != kFormats.begin(), is_long));
 }
 
-// TIMESTAMP("Y-M-D-H.M.S"), of a stored date, or of "now".
+// TIMESTAMP(text): the stored form of a "Y-M-D-H.M.S", of a stored date, or of "now".
 void Timestamp(sqlite3_context* context, int, sqlite3_value** values) {
   if (IsNull(values[0])) return;
   std::string text(TextOf(values[0]));
@@ -113,11 +113,11 @@ int CompareSize(const Decimal& a, const Decimal& b) {
   return order != 0 ? order : a.fraction.compare(b.fraction);
 }
 
-// By value; texts that are no numbers stand behind all numbers, byte by byte.
+// Compares numbers by value. Texts that are no numbers come after all numbers, byte by byte.
 int CompareDecimals(void*, int size_a, const void* a, int size_b, const void* b) {
   std::string_view text_a(static_cast<const char*>(a), static_cast<size_t>(size_a));
   std::string_view text_b(static_cast<const char*>(b), static_cast<size_t>(size_b));
-  RealText storage_a, storage_b;  // a collation has no way to tell the engine of a failure
+  RealText storage_a, storage_b;  // so no memory is needed: a collation can't tell of a failure
   Decimal left = DecimalOf(text_a, storage_a), right = DecimalOf(text_b, storage_b);
   if (left.valid != right.valid) return left.valid ? -1 : 1;
   if (!left.valid) return text_a.compare(text_b);
@@ -125,7 +125,7 @@ int CompareDecimals(void*, int size_a, const void* a, int size_b, const void* b)
   return left.negative ? CompareSize(right, left) : CompareSize(left, right);
 }
 
-// No exception may pass through the engine.
+// Runs a function so that no exception passes through the engine.
 template <Function function>
 void Guarded(sqlite3_context* context, int count, sqlite3_value** values) {
   try {

@@ -5,8 +5,8 @@
 
 namespace siblings {
 
-// Functions whose names the engine leaves free, and the collation ZQDEC. Answers SQLite's result.
-// `has_long_days`: TO_DATE gives the long form of days and times.
+// Adds functions whose names the engine leaves free, and the collation ZQDEC. Returns SQLite's result. With
+// `has_long_days`, TO_DATE gives the long form of days and times.
 int RegisterSqliteFunctions(sqlite3* database, bool has_long_days = false);
 
 }  // namespace siblings

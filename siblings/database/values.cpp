@@ -25,7 +25,7 @@ using Kind = DbValue::Kind;
 using Bytes [[gnu::vector_size(8)]] = uint8_t;
 using Units [[gnu::vector_size(16)]] = uint16_t;
 
-// Both copy only when all eight are ASCII.
+// These two copy only when all eight characters are ASCII.
 bool CopyEightAscii(const char* from, char16_t* to) {
   Bytes bytes;
   std::memcpy(&bytes, from, sizeof bytes);
@@ -64,7 +64,8 @@ std::string_view TakeDigits(std::string_view& text) {
 constexpr double kPowersOfTen[] = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
                                    1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
 
-// Most numbers: at most 15 digits, which need one exact division at the worst.
+// Reads a number of at most 15 digits, as most are, with one exact division at the worst. Returns false for
+// others.
 bool ReadShortNumber(std::u16string_view text, DbValue& value) {
   bool negative = text.starts_with(u'-');
   text.remove_prefix(negative ? 1 : 0);
@@ -89,7 +90,7 @@ bool ReadShortNumber(std::u16string_view text, DbValue& value) {
   return true;
 }
 
-// A number that neither an integer nor a real number can hold stays a text.
+// The stored value of a number's text. It stays a text when neither an integer nor a real number can hold it.
 DbValue NumberOf(std::string_view text) {
   Decimal decimal(text);
   if (!decimal.valid) return DbValue::Text(text);
@@ -106,7 +107,8 @@ DbValue NumberOf(std::string_view text) {
   return DbValue::Text(text);
 }
 
-// An integer with its point `places` digits from the right, without zeros at the end of the fraction.
+// The text of an integer whose point stands `places` digits from the right, without zeros at the end of the
+// fraction.
 std::string ShiftedText(int64_t integer, size_t places) {
   for (; places > 0 && integer % 10 == 0; --places) integer /= 10;
   char text[32];
@@ -160,12 +162,13 @@ std::string TextOfReal(double value) {
   return RoundedText(value, kExactDigits);
 }
 
-// Rounds the fraction, half away from zero, until the text fits. False when the integer part is too long.
+// Rounds the fraction, half away from zero, until the text fits. Returns false when the integer part is too
+// long.
 bool RoundToFit(std::string& text, size_t width) {
   if (text.size() <= width) return true;
   size_t point = text.find('.');
   if (point == text.npos || point > width) return false;
-  size_t end = width <= point + 1 ? point : width;  // a point needs a digit behind it
+  size_t end = width <= point + 1 ? point : width;  // a point needs a digit after it
   bool carry = text[end == point ? point + 1 : end] >= '5';
   text.resize(end);
   for (size_t i = end; carry && i-- > 0 && text[i] != '-';) {
@@ -191,7 +194,7 @@ size_t CopyAscii(std::string_view from, char16_t* to) {
   return done;
 }
 
-// Unpaired surrogates become U+FFFD.
+// Writes a text as UTF-8. Unpaired surrogates become U+FFFD.
 void PutUtf8(std::u16string_view text, std::string& utf8) {
   size_t done = 0;
   utf8.resize(text.size());
@@ -214,8 +217,8 @@ bool IsUtf8(std::string_view bytes) {
   return true;
 }
 
-// Fills the buffer with the text and blanks; answers what the text takes of it. It is cut where the buffer
-// ends, but never inside a pair of surrogates.
+// Fills the buffer with the text and blanks, and returns how much of it the text takes. The text is cut where
+// the buffer ends, but never inside a pair of surrogates.
 uint32_t WriteText(std::string_view utf8, char16_t* buffer, uint32_t width) {
   size_t done = CopyAscii(utf8.substr(0, width), buffer);
   if (done < width && done < utf8.size()) [[unlikely]] {
@@ -273,7 +276,7 @@ _DatePacketS OnlyPartsOf(uint32_t type, _DatePacketS packet) {
 constexpr std::string_view kLongForm = "1980-01-01 00:00:00";
 constexpr size_t kDaySize = 10, kTimePlace = kDaySize + 1;
 
-// Empties the text when the packet is no date or time.
+// Writes the stored form of a packet; an empty text when that is no date or time.
 void PutStoredDate(const _DatePacketS& packet, uint32_t type, bool is_long, std::string& text) {
   text.clear();
   _DatePacketS date = OnlyPartsOf(type, packet);
@@ -296,7 +299,7 @@ void PutStoredDate(const _DatePacketS& packet, uint32_t type, bool is_long, std:
   text.append(stored + first, end - first);
 }
 
-// False for a text that has none of the stored forms.
+// Reads a stored date or time. Returns false for a text that has none of the stored forms.
 bool ReadStoredDate(std::string_view text, _DatePacketS& packet) {
   const size_t first = text.size() == kLongForm.size() - kTimePlace ? kTimePlace : 0;
   if (first == 0 && text.size() != kDaySize && text.size() != kLongForm.size()) return false;
@@ -324,7 +327,8 @@ bool IsTimeAlone(std::string_view text) {
   return separator != text.end() && *separator == ':';
 }
 
-// A text that is no date gives its numbers: the kernel tells the user about them.
+// Reads the date or time that a text of the database holds. One that is no date gives its numbers: the kernel
+// tells the user about them.
 _DatePacketS PacketOf(std::string_view text, uint32_t type) {
   _DatePacketS packet{};
   if (!ReadStoredDate(text, packet)) {

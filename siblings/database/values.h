@@ -1,7 +1,7 @@
 // Values between the buffers of callers and the engine.
 //
 //   field type            buffer                          in the database
-//   text                  UTF-16, blanks behind it        text without trailing blanks; all blank is NULL
+//   text                  UTF-16, blanks after it         text without trailing blanks; all blank is NULL
 //   number                decimal text, "." as point      integer or real number
 //   date, time, both      packet of six u16               "YYYY-MM-DD", "HH:MM:SS", "YYYY-MM-DD HH:MM:SS"
 //   raw data              bytes with a length             the same bytes; none is NULL
@@ -25,42 +25,43 @@ inline constexpr std::u16string_view kEmptyText{u"\0", 1};
 // A text with all its characters. Without any it is null.
 DbValue ReadExactText(std::u16string_view text, std::string& storage);
 
-// Fills an output of `width` units (raw data: bytes; dates: always 12 bytes) and answers in `length` what the
-// value takes of it. kSqlFetchError for a number whose integer part doesn't fit; the buffer is blank then. In
-// up to three units such a number is cut instead, unless it is to stay whole.
+// Fills an output of `width` units (raw data: bytes; dates: always 12 bytes); `length` gets what the value
+// takes of it. Returns kSqlFetchError for a number whose integer part doesn't fit; the buffer is blank then.
+// In up to three units such a number is cut instead, unless it is to stay whole.
 ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width, uint32_t& length,
                        bool stays_whole = false);
-// Of raw data: nothing, or the zeros that a field without any holds.
+// Whether raw data is none: no bytes, or the zeros that a field without any holds.
 inline bool IsNoData(std::string_view bytes) { return bytes.find_first_not_of('\0') == bytes.npos; }
-// Whether a field's ReadInput makes the same value of what WriteOutput has written.
+// Whether ReadInput makes the same value again of what WriteOutput has written for a field.
 bool ComesBack(const DbValue& value, uint32_t type, const void* buffer, uint32_t width);
-// Of a number in such an output. The second rounds half away from zero.
+// These work on a number that WriteOutput has written. The second rounds half away from zero.
 bool HasMoreDecimals(const void* buffer, uint32_t width, uint32_t decimals);
 void RoundDecimals(void* buffer, uint32_t width, uint32_t decimals);
-// A value as a run of bytes, for who keeps it.
+// Packs a value into a run of bytes, for who keeps it.
 std::string PackValue(const DbValue& value);
-DbValue UnpackValue(std::string_view packed);  // its bytes lie in there
-// WriteOutput for a copy of the value, which nothing may round or cut unseen: kSqlFetchError for any number
-// that doesn't fit, the length `width` + 1 for such a text or data. A real number that 15 digits don't tell
-// from its neighbours gets 17 in a number's output, if that has room for them. An empty text becomes
-// kEmptyText. The length is `width` + 1, too, for a text that is no UTF-8, for what a date's output cannot
-// hold (no date, parts of a second, a time zone, a date's time, a time's day), and for an empty value
-// elsewhere.
+DbValue UnpackValue(std::string_view packed);  // its bytes lie in `packed`
+// Writes an output like WriteOutput, but for a copy of the value, which nothing may round or cut unseen. The
+// result is kSqlFetchError for any number that doesn't fit, and the length `width` + 1 for such a text or
+// data. A real number that 15 digits don't tell from its neighbours gets 17 in a number's output, if that has
+// room for them. An empty text becomes kEmptyText. The length is `width` + 1, too, for a text that is no
+// UTF-8, for what a date's output cannot hold (no date, parts of a second, a time zone, a date's time, a
+// time's day), and for an empty value elsewhere.
 ResultCode WriteExactOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width,
                             uint32_t& length);
 
 // ---- Dates
 
-// Of the numbers that a text has, the year first. A time on 1980-01-01 is one without a day: so do stored
-// searches write it. Empty when they make no date.
+// The stored form of a date that a text gives in numbers, the year first. A time on 1980-01-01 is one without
+// a day: so do stored searches write it. Empty when the numbers make no date.
 std::string StoredDateOfNumbers(std::string_view text, bool has_time, bool is_long);
-// Up to six numbers of a text go into the packet in its order, whatever stands between them. Answers how
+// Puts up to six numbers of a text into the packet in its order, whatever stands between them. Returns how
 // many.
 uint32_t ReadDateNumbers(std::string_view text, _DatePacketS& packet);
 
 // ---- Decimal texts
 
-// "-", digits, ".", digits. One side of the point may be empty; zeros at the end of the fraction don't count.
+// A text of "-", digits, ".", digits. One side of the point may be empty; zeros at the end of the fraction
+// don't count.
 struct Decimal {
   bool valid = false, negative = false;  // "-0" is negative, too
   std::string_view whole, fraction;

@@ -19,7 +19,7 @@ struct DbPlannedFailure {
   bool loses_transaction = false;  // of an execution or a commit: all that isn't committed is gone
 };
 
-// Every operation but the bindings, in order and without values.
+// A call, as the witness sees it. It sees every operation but the bindings, in order and without values.
 struct DbLoggedCall {
   DbOperation operation;
   const _DbConnectS* connection;

@@ -17,7 +17,7 @@ namespace {
 
 constexpr uint32_t kMostElements = INT32_MAX;
 
-// For an element that is written.
+// Call this before an element is written, so that tests can plan its failure.
 void AskForElement() {
   if (platform::Planned(platform::Operation::kMalloc, u"data set").fails) throw std::bad_alloc();
 }
@@ -179,7 +179,7 @@ ResultCode DsetFindElemF(DsetHandle handle, uint32_t index, uint32_t, void** dat
     const Element& element = set.order[index];
     std::byte* buffer = set.WorkBuffer();
     std::memcpy(buffer, set.DataOf(element), element.size);
-    // Not always: records are often far longer than their elements.
+    // The rest isn't always cleared: records are often far longer than their elements.
     if ((element.size == 0 || set.has_outgrown_elements) && element.size < set.record_size)
       std::memset(buffer + element.size, 0, set.record_size - element.size);
     if (data) *data = buffer;
@@ -259,7 +259,7 @@ ResultCode DsetMoveF(DsetHandle handle, uint32_t from, uint32_t to) {
   return Operate(FindDataSet(handle), handle, [&](DataSet& set) {
     if (std::max(from, to) >= set.order.count()) return kBadParameter;
     if (from == to) return kSuccess;
-    // First in, then out: only the first can fail.
+    // The element is inserted first, and then taken out of its old place: only the insertion can fail.
     set.order.Insert(to > from ? to + 1 : to, set.order[from]);
     set.order.Remove(to > from ? from : from + 1);
     set.changes += 1;

@@ -55,7 +55,8 @@ void TakeOut(Item* items, uint32_t used, uint32_t place) {
   std::copy(items + place + 1, items + used, items + place);
 }
 
-// The leaf of an index, which becomes the place in it. The count of elements gives the end of the last leaf.
+// Finds the leaf of an index, which becomes the place in that leaf. The count of all elements leads to the
+// end of the last leaf.
 Leaf& Descend(Node* node, uint32_t& index) {
   while (!node->is_leaf) {
     Branch& branch = AsBranch(node);
@@ -70,7 +71,7 @@ void CountUpwards(Node* node, int32_t change) {
   for (; node->parent; node = node->parent) node->parent->counts[node->parent->PlaceOf(node)] += change;
 }
 
-// Calls `visit` for every node, the leaves in their order and each branch behind what lies below it.
+// Calls `visit` for every node, the leaves in their order and each branch after what lies below it.
 template <class Visit>
 void Walk(Node* node, Visit visit) {
   if (!node) return;
@@ -80,7 +81,7 @@ void Walk(Node* node, Visit visit) {
 
 void Delete(Node* node) { node->is_leaf ? delete &AsLeaf(node) : delete &AsBranch(node); }
 
-// Moves what lies behind `kept` places into a new neighbour. The parent has room.
+// Moves all but the first `kept` places of a node into a new neighbour. The parent must have room for it.
 void SplitNode(Node* node, uint32_t kept) {
   uint32_t moved = node->used - kept, count = moved;
   Node* neighbour;
@@ -123,7 +124,8 @@ Sequence& Sequence::operator=(Sequence&& other) noexcept {
 
 Sequence::~Sequence() { Walk(root_, Delete); }
 
-// As Descend. Lines are mostly visited in their order, and each several times.
+// Finds a leaf as Descend does, and remembers it: lines are mostly visited in their order, each several
+// times.
 Leaf& Sequence::Locate(uint32_t& index) const {
   if (!recent_ || index < recent_first_ || index - recent_first_ >= recent_->used) {
     uint32_t place = index;
@@ -162,7 +164,7 @@ std::vector<Element*> Sequence::Range(uint32_t first, uint32_t end) const {
   return elements;
 }
 
-// One step towards room at an index: splits the highest of the full nodes right above it.
+// Makes one step towards room at an index: splits the highest of the full nodes right above it.
 void Sequence::Split(uint32_t index) {
   bool is_at_end = index == count_;
   Node* node = &Locate(index);

@@ -76,8 +76,8 @@ class SortedRange {
   std::span<const Keyed> items() const { return items_; }
 
  private:
-  // Keys lie one behind the other, each as long as it turned out: the size that is announced for a text is
-  // that of its field.
+  // Returns room for a key of at most that size. Keys lie one after the other, each as long as it turned out:
+  // the size that is announced for a text is that of its field.
   std::byte* RoomForKey(uint32_t most) {
     if (blocks_.empty() || free_.size() < Aligned(most)) {
       const size_t size = std::max<size_t>(4 * Aligned(most), 16 * 1024);
@@ -89,7 +89,7 @@ class SortedRange {
   }
 
   std::vector<RawBytes> blocks_;
-  std::span<std::byte> free_;  // the rest of the last one
+  std::span<std::byte> free_;  // the rest of the last block
   std::vector<Keyed> items_;
 };
 
@@ -126,7 +126,7 @@ struct Notices {
   std::vector<std::byte> headers;
 };
 
-// All that can fail comes before the first change.
+// Carries out the merge. All that can fail comes before the first change.
 Notices ApplyMerge(DataSet& target, const DataSet& source, const std::vector<MergeStep>& steps,
                    bool copies_headers, uint32_t* current) {
   Notices notices;
@@ -174,7 +174,7 @@ Notices ApplyMerge(DataSet& target, const DataSet& source, const std::vector<Mer
   return notices;
 }
 
-// The target is whole by now, and is looked up anew after each call.
+// Calls the line callback. The target is whole by now, and is looked up anew after each call.
 ResultCode Tell(DsetHandle handle, const Notices& notices, std::span<std::byte> header, DsetLineFunc on_line,
                 void* context) {
   ResultCode first_failure = kSuccess;

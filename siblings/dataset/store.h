@@ -25,7 +25,7 @@ struct Element {
   RawBytes bytes;               // the header, then the data
   uint32_t size = 0, room = 0;  // of the data
   uint64_t bookmark = 0;
-  std::unique_ptr<Wrappers> wrappers;  // null while all are
+  std::unique_ptr<Wrappers> wrappers;  // null as long as all three are
   SequenceLeaf* leaf = nullptr;
 };
 
@@ -63,14 +63,14 @@ class Sequence {
 };
 
 struct DataSet {
-  // With its bookmark, but not in the sequence yet. A null header gives zeros.
+  // Makes an element with a bookmark, which is not in the sequence yet. A null header gives zeros.
   std::unique_ptr<Element> NewElement(const void* header, const void* data, uint32_t size);
   std::byte* DataOf(const Element& element) const { return element.bytes.get() + header_size; }
   std::byte* WorkBuffer();
 
   uint32_t record_size, header_size;
   uint32_t buffer_size;                // the largest record size so far: no element is longer
-  bool has_outgrown_elements = false;  // written for a smaller record: they are read beyond their end
+  bool has_outgrown_elements = false;  // some were written for a smaller record
   RawBytes buffer = {};                // made on first use
   std::unordered_map<uint64_t, std::unique_ptr<Element>> elements = {};  // by bookmark
   Sequence order = {};

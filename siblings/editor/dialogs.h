@@ -13,7 +13,7 @@ struct Search {
   bool matches_case = false;
 };
 
-// Each proposes what it is given, and answers nothing when the user cancels.
+// Each proposes what it is given, and returns nothing when the user cancels.
 std::optional<Search> AskForSearch(platform::Handle owner, Search search, bool with_replacement);
 std::optional<platform::LogFont> AskForFont(platform::Handle owner, platform::LogFont font);
 

@@ -175,7 +175,7 @@ void EditWindow::ToggleMode(uint32_t command) {
   TellMode(command);
 }
 
-// All of it or nothing.
+// Replaces a part of the text, all of it or nothing.
 void EditWindow::Change(TextSpan span, std::u16string_view text, size_t caret) {
   if (IsReadOnly() || text == text_.Text(span)) return;
   if (!HasRoomFor(text.size(), span.Length())) return TellFull();
@@ -262,7 +262,7 @@ void EditWindow::ChooseFont() {
   Answer(WM_SETFONT, AsNumber(made), true);
 }
 
-// A selection inside one line is what the user most likely looks for.
+// Asks for a search. A selection inside one line is proposed, as what the user most likely looks for.
 bool EditWindow::AskForSearch(bool with_replacement) {
   editor::Search proposed = search_;
   if (const std::u16string selected = text_.SelectedText();
@@ -384,7 +384,7 @@ int64_t EditWindow::Answer(uint32_t message, uint64_t wparam, int64_t lparam) {
   }
 }
 
-// Without memory for it and its first text, the window is not made.
+// The window procedure of a class. Without memory for the editor and its first text, the window is not made.
 template <class Kind>
 int64_t EditorProcedure(Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
   if (message != WM_NCCREATE) return ControlProcedure<Kind>(window, message, wparam, lparam);

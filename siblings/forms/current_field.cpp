@@ -35,7 +35,8 @@ namespace {
 
 constexpr uint32_t kControlCaretAtEnd = 255;
 
-// The first that Tab can reach: a label may be bound to the field, too.
+// The field's control on this form: the first that Tab can reach, since a label may be bound to the field,
+// too.
 _CtlInstS* ControlOf(const FormRecord& form, _FldS* field) {
   if (!form.controls || !field || FldIsClassicFldB(field)) return nullptr;
   for (uint32_t n = 1; _CtlS* definition = CtlGetFldCtlByPosH(field, n); ++n) {
@@ -60,7 +61,7 @@ void AnnounceEntering(FormRecord& form) {
     SendMessageW(master->main_window, kFormFieldEnteredMessage, 0, 0);
 }
 
-// Whether the user has come from another form.
+// Notes that the user is on this form now. Returns whether he has come from another one.
 bool Arrive(FormRecord& form) {
   const HeldForm former = FormOfUser();
   NoteFocus(form);
@@ -97,7 +98,7 @@ std::u16string_view TextOf(_FldS* field) {
   return TextOrEmpty(value);
 }
 
-// Since it was last checked.
+// Whether the user has typed into the field since it was last checked.
 bool IsBeingTyped(_FldS* field) {
   const auto& former = CurrentForms()->former_value;
   return former.is_typed_over && former.field.Get() == field &&
@@ -154,8 +155,8 @@ uint32_t forms::OwnMoveFlags(const FormRecord& form) {
   return FormOfWndH(GetFocus()) == form.handle ? 0 : kFormKeepFocus;
 }
 
-// The user may pass a required field that he has not filled in, for instance to search by another one. Saving
-// asks for it.
+// Whether the field may be left empty now. The user may pass a required field that he has not filled in, for
+// instance to search by another one. Saving asks for it.
 static bool IsLeftForLater(const FormRecord& form, _FldS* field) {
   if (!FldIsValRequiredB(field)) return false;
   if (!FldIsValSetB(field)) FldChgValToDefValF(form.screen, field);
@@ -177,7 +178,7 @@ ResultCode forms::CheckCurrentField(FormRecord& form, uint32_t flags) {
   if (!form.handle) return kBadHandle;
   if (!form.current.Get()) return kSuccess;
   if (result != kSuccess && form.moves == moves) EnterCurrentField(form, 0, kFormSelectAll, flags);
-  // A typed code has got the case of its choice, and stands without the description.
+  // A typed code has got the case of its choice by now, and still stands without its description.
   const bool may_show_more = !form.IsList() && form.current.Get() == field && FldIsChoiceTypeB(field);
   if (result == kSuccess && may_show_more) FldDispValExF(form.screen, field, 0);
   return result;
@@ -225,7 +226,8 @@ void forms::PlaceCaret(FormRecord& form, uint32_t position, uint32_t caret) {
   ScrollToCurrent(form);
 }
 
-// Extensions come and go in between, without the user's leaving his field.
+// The form that took the focus last. Extensions don't count: they come and go without the user's leaving his
+// field.
 HeldForm forms::FormOfUser() {
   const std::vector<Form*>& focused = CurrentForms()->focused;
   for (auto handle = focused.rbegin(); handle != focused.rend(); ++handle) {
@@ -389,7 +391,7 @@ ResultCode FormCtlGotFocusF(Form* handle, _CtlInstS* control) {
 
 void FormAppActivateV(Form* handle, bool active) {
   WithForm(handle, [&](FormRecord& form) {
-    if (active && OwnMoveFlags(form)) SetFocus(form.surface);  // which passes it on to the control
+    if (active && OwnMoveFlags(form)) SetFocus(form.surface);  // the surface passes it on to the control
     FormShowCaretF(form.handle, active);
   });
 }

@@ -22,7 +22,7 @@ namespace siblings::forms {
 
 using platform::Point, platform::Rect;
 
-// Knows when its field is gone, also when another one has taken the address.
+// Refers to a field, and knows when that is gone, also when another one has taken the address.
 class KeptField {
  public:
   KeptField(_FldS* field = nullptr) : field_(field), id_(FldGetUniqueIdU(field)) {}
@@ -64,7 +64,7 @@ struct FormRecord {
 
   // ---- Layout
   std::vector<ValuePlace> places;
-  bool has_own_positions = false;  // the fields came without any
+  bool has_own_positions = false;  // the fields came without any, and got them here
   bool is_laying_out = false;
   Point laid_out;      // size of the frame's client area
   Point content;       // cells; of a list only the columns
@@ -73,15 +73,15 @@ struct FormRecord {
 
   // ---- Lists
   std::vector<uint32_t> rows;  // the instance's line for each line of the screen
-  uint32_t shown_line = 0;     // that is drawn as the current one
+  uint32_t shown_line = 0;     // the one that is drawn as the current one
   bool is_filling = false;
 
   // ---- The user's place
   KeptField current;
-  _CtlInstS* control = nullptr;  // that has the focus, or gets it back
-  uint32_t moves = 0;            // tells whether a handler has moved on
+  _CtlInstS* control = nullptr;  // the one that has the focus, or gets it back
+  uint32_t moves = 0;            // counts them, to tell whether a handler has moved on
   bool is_checking = false;
-  bool has_focus = false;  // the surface itself
+  bool has_focus = false;  // the surface itself has it
   bool wants_caret = false, owns_caret = false;
   Point caret, anchor, selection_end;
   KeptField selected;
@@ -95,7 +95,7 @@ struct FormRecord {
   bool IsFreeGrid() const { return kind == kListGrid && !host; }
   bool HasSplit() const { return kind == kStandardListForm && !host; }
   KXGrp* Group() const;          // null when it has been deleted
-  _CtlInstS* Control() const;    // likewise
+  _CtlInstS* Control() const;    // null when it has been deleted
   bool IsOutsideFields() const;  // the user is on a button or a picture that belongs to none
 };
 using HeldForm = std::shared_ptr<FormRecord>;
@@ -113,7 +113,7 @@ struct Forms {
     KeptField field;
     std::u16string text;
     bool is_changed, is_valid;
-    bool is_typed_over;  // and nobody else has given the field another value since
+    bool is_typed_over;  // nobody but the user has changed the field since
   } former_value = {};
 };
 Forms* CurrentForms();
@@ -123,7 +123,8 @@ std::vector<HeldForm> AllForms();
 HeldForm AddForm(uint32_t kind, _GrpInstS* instance);  // throws without memory
 void End(FormRecord& form);
 
-// What the work answers, or kSuccess when that is nothing; for a null or stale handle as Operate.
+// Returns what the work returns, or kSuccess when that is nothing. A null or stale handle is treated as by
+// Operate.
 template <class Work>
 ResultCode WithForm(Form* handle, Work work) {
   const HeldForm held = Hold(handle);
@@ -137,7 +138,7 @@ ResultCode WithForm(Form* handle, Work work) {
   });
 }
 
-// What the question answers, or 0, null or false without a form.
+// Returns what the question returns, or 0, null or false without a form.
 template <class Question>
 auto Ask(Form* handle, Question question) {
   const HeldForm form = Hold(handle);
@@ -145,7 +146,8 @@ auto Ask(Form* handle, Question question) {
   return form ? std::invoke(question, *form) : Answer();
 }
 
-// Makes its instance and its controls the active ones of the group. kBadHandle when the form ends over that.
+// Makes the form's instance and controls the active ones of the group. Returns kBadHandle when the form ends
+// over that.
 ResultCode Activate(FormRecord& form);
 
 // ---- Windows (windows.cpp)
@@ -160,7 +162,7 @@ inline constexpr int32_t kSplitHeight = 5;
 Rect ClientArea(WindowHandle window);
 Point CellSize(const FormRecord& form);
 Span ValueSpanOf(const FormRecord& form, _FldS* field);
-// Measures the fields, makes the screens that are missing and draws into them. False without memory.
+// Measures the fields, makes the screens that are missing and draws into them. Returns false without memory.
 bool Arrange(FormRecord& form);
 void LayOut(FormRecord& form);
 // Brings scroll bars, rows, the fields' value line and the marks in step with the instance and the window.
@@ -176,7 +178,8 @@ void InvalidateRows(FormRecord& form);
 void InvalidateRow(FormRecord& form, uint32_t line);
 void ShowMarks(FormRecord& form);  // caret, selection and the frame around the current value
 void Paint(FormRecord& form, WindowHandle window);
-// In the frame around the current value, when there is a list of choices for its field; else empty.
+// The place of the arrow that opens the field's list of choices, in the frame around the current value. Empty
+// when there is no such list.
 Rect ChoiceMarkOf(const FormRecord& form);
 
 // ---- The current field (current_field.cpp)
@@ -187,15 +190,16 @@ uint32_t OwnMoveFlags(const FormRecord& form);  // a move that the user has not 
 ResultCode CheckCurrentField(FormRecord& form, uint32_t flags = 0);
 ResultCode MakeCurrent(FormRecord& form, _FldS* field, uint32_t position, uint32_t caret, uint32_t flags);
 void PlaceCaret(FormRecord& form, uint32_t position, uint32_t caret);
-HeldForm FormOfUser();  // or null
+HeldForm FormOfUser();  // the one that took the focus last; or null
 void NoteFocus(FormRecord& form);
-void TakeFocus(FormRecord& form);  // one of its windows has got it
+void TakeFocus(FormRecord& form);  // call it when one of its windows has got it
 void EndDrag(FormRecord& form);
 
 // ---- Movement (movement.cpp)
 
 _CtlInstS* FirstControlStop(const FormRecord& form);  // a button, picture or hosted control
-// In the ring of the record form, its list and the records found. False when there is no other.
+// Moves on in the ring of the record form, its list and the records found. Returns false when there is no
+// other.
 bool MoveToNeighbouringForm(FormRecord& form, int32_t direction);
 void MoveByPage(FormRecord& form, int32_t direction);
 
@@ -204,7 +208,7 @@ void MoveByPage(FormRecord& form, int32_t direction);
 // The line that is drawn so many rows below (above, when negative) the given one, or the last on the way
 // there; 0 when there is none on the way.
 uint32_t LineFrom(const FormRecord& form, uint32_t line, int32_t rows);
-// Checks the current field, then selects with events. A row that is left empty and new goes.
+// Checks the current field, then selects the row with events. A new row that is left empty is removed.
 ResultCode MoveToRow(FormRecord& form, uint32_t line);
 void EndFill(FormRecord& form);
 

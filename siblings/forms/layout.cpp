@@ -25,7 +25,7 @@ int32_t PromptLength(_FldS* field) {
   return prompt ? Bounded(std::u16string_view(prompt).size()) : 0;
 }
 
-// With the description that stands behind the code of a choice.
+// The width of the field's value as it is shown, with the description after the code of a choice.
 int32_t ShownWidth(_FldS* field) {
   const uint32_t type = FldGetTypeU(field), size = FldGetValDispSizeU(field);
   const char16_t* choices = nullptr;
@@ -70,8 +70,8 @@ void GivePositions(FormRecord& form) {
   }
 }
 
-// The controls keep the screen's handle, so it is made once: with room for the fields that are hidden now,
-// and for controls that grow.
+// The size of a record form's screen. The controls keep its handle, so it is made once: with room for the
+// fields that are hidden now, and for controls that grow.
 Point RoomForRecord(const FormRecord& form) {
   Point needed = form.content;
   for (_FldS* field = FirstField(form); field; field = FldGrpGetNextFldH(field)) {
@@ -121,7 +121,8 @@ void MeasureList(FormRecord& form) {
   form.content = {column - 1, 0};
 }
 
-// They have as many lines as fit on the desktop, so that resizing seldom needs new ones.
+// Makes the screens of a list with as many lines as fit on the desktop, so that resizing seldom needs new
+// ones.
 bool MakeListScreens(FormRecord& form) {
   const int32_t columns = form.content.x + 1;
   if (SizeOf(form.heading).x < columns && !MakeScreen(form.heading, form.inner, {columns, 1})) return false;
@@ -133,7 +134,7 @@ bool MakeListScreens(FormRecord& form) {
 
 // ---- Windows
 
-// Answers what they leave of the area.
+// Places the forms that are docked to this one, and returns what they leave of the area.
 Rect PlaceDockedForms(const FormRecord& host, Rect area) {
   std::vector<HeldForm> docked = AllForms();
   std::erase_if(docked, [&](const HeldForm& form) {
@@ -141,7 +142,7 @@ Rect PlaceDockedForms(const FormRecord& host, Rect area) {
   });
   int64_t wanted = 0;
   for (const HeldForm& form : docked) wanted += Bounded(std::max(form->docked_height, 0));
-  // They share what the record does not need, and get up to a third in any case.
+  // The docked forms share the room that the record does not need, and get up to a third in any case.
   const int32_t spare = area.Height() - 2 * kMargin - host.content.y * CellSize(host).y;
   const int64_t granted = std::max<int64_t>(std::min<int64_t>(wanted, area.Height() / 3), spare);
   // The records found lie below the lines of the record.
@@ -172,7 +173,8 @@ void PlaceWindows(FormRecord& form) {
 
 // ---- Scrolling
 
-// The bars take room from each other. Answers the whole cells that are left.
+// Shows the scroll bars that the content needs; they take room from each other. Returns how many whole cells
+// are left.
 Point ShowNeededBars(FormRecord& form, Point content) {
   Rect whole;
   GetWindowRect(form.surface, whole);
@@ -209,7 +211,8 @@ void FollowRecord(FormRecord& form) {
   if (form.controls) CtlResetGrpCtlPosF(form.controls);
 }
 
-// The owner of the window has made the bars, and scrolls by itself, too.
+// Takes over which part is in view: the owner of the window has made the scroll bars, and scrolls by itself,
+// too.
 void FollowExtension(FormRecord& form) {
   const Point cell = CellSize(form);
   const Rect client = ClientArea(form.surface);
@@ -231,7 +234,7 @@ void FollowColumns(FormRecord& form) {
   }
 }
 
-// The bar counts the lines of the instance, those that are not drawn included.
+// The scroll bar counts the lines of the instance, those that are not drawn included.
 void FollowRows(FormRecord& form) {
   const uint32_t count = GinstGetNbOfLineU(form.instance);
   const int32_t last_top = std::max(static_cast<int32_t>(LineFrom(form, count + 1, -form.view.y)), 1);
@@ -266,7 +269,8 @@ void FollowList(FormRecord& form) {
   FollowCurrentLine(form);
 }
 
-// The first of `view` cells, such that `count` from `wanted` on are among them, or at least the first.
+// The first cell to show: `origin`, moved until the `count` cells from `wanted` on are among the `view` cells
+// that are shown, or at least the first of them.
 int64_t OriginShowing(int64_t origin, int64_t view, int64_t wanted, int64_t count) {
   return std::min(std::max(origin, wanted + count - view), wanted);
 }
@@ -374,7 +378,7 @@ bool FormNeedsLayoutB(Form* handle) {
 
 ResultCode FormLayoutF(Form* handle) {
   return WithForm(handle, [](FormRecord& form) {
-    if (form.controls) MeasureRecord(form);  // they may have grown with the window
+    if (form.controls) MeasureRecord(form);  // the controls may have grown with the window
     LayOut(form);
     if (form.controls) CtlResetGrpCtlPosF(form.controls);
   });

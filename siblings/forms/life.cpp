@@ -70,7 +70,7 @@ bool IsGoodCreation(const FormCreation& creation) {
   return CurrentForms() && IsWindow(creation.parent) && GinstValidHndH(creation.instance);
 }
 
-// With the events of the drawing, and in the controls as well.
+// Shows the values on a record form, in its controls as well, and raises the events of that.
 void DisplayValues(FormRecord& form) {
   if (!form.IsList() && GinstIsCurrentB(form.instance))
     FldGrpDispAllValF(form.group_name.c_str(), form.screen);

@@ -30,7 +30,7 @@ enum class Selector { kProgram, kProgramWithEvents, kUser };
 uint32_t Count(const FormRecord& form) { return GinstGetNbOfLineU(form.instance); }
 uint32_t CurrentLine(const FormRecord& form) { return GinstGetCurLineU(form.instance); }
 
-// Without tracking, which may add a line.
+// Does not track the active line for this, since that may add one.
 bool IsDeleted(const FormRecord& form, uint32_t line) {
   const bool is_in_fields = line == CurrentLine(form) && GinstIsCurrentB(form.instance);
   return (is_in_fields ? GinstExGetLineStateU(form.instance, false)
@@ -41,7 +41,7 @@ bool IsPending(const FormRecord& form) {
   return !form.IsReadOnlyGrid() && CurrentLine(form) && GinstIsLineEmptyB(form.instance);
 }
 
-// Stays with a line while others come and go.
+// Refers to a line, and stays with it while others come and go.
 class KeptLine {
  public:
   KeptLine(const FormRecord& form, uint32_t line)
@@ -58,7 +58,8 @@ class KeptLine {
   uint64_t bookmark_;
 };
 
-// An operation on the lines of the active instance, which are drawn again afterwards.
+// Runs an operation on the lines of a list. Its instance becomes the active one, and the lines are drawn
+// again.
 template <class Work>
 ResultCode EditLines(Form* handle, Work work) {
   return WithForm(handle, [&](FormRecord& form) -> ResultCode {
@@ -86,7 +87,7 @@ void GoToInvalidField(FormRecord& form) {
   }
 }
 
-// The fields of a read-only grid may hold a foreign row, which must not be saved.
+// Reads a line without saving the former one: the fields of a read-only grid may hold a foreign row.
 ResultCode ReadIntoGrid(FormRecord& form, uint32_t line) {
   if (const ResultCode result = GinstReadLineF(form.instance, line)) return result;
   return GinstExSelLineF(form.instance, line, kSelectChildren | kSelectGivenEvents, 0);
@@ -154,7 +155,7 @@ ResultCode ValidateFields(FormRecord& form, _FldS** failed) {
   return FldGrpValidAllValF(group.c_str(), true, true, form.screen, form.inner, failed, nullptr);
 }
 
-// Goes to the field that is wrong, wherever the user is.
+// Validates the fields, and goes to the one that is wrong, wherever the user is.
 ResultCode ValidateCurrentLine(FormRecord& form) {
   _FldS* failed = nullptr;
   const ResultCode result = ValidateFields(form, &failed);
@@ -167,7 +168,7 @@ ResultCode ValidateCurrentLine(FormRecord& form) {
 }
 
 ResultCode ValidateLines(FormRecord& form) {
-  // The current one first, and where it stands: what is wrong there cannot be stored.
+  // The current line comes first, and is checked as the fields hold it: what is wrong there cannot be stored.
   if (const ResultCode result = Activate(form)) return result;
   const bool is_edited = CurrentLine(form) && !IsPending(form) && FldGrpIsAnyValChgB(form.group_name.c_str());
   if (const ResultCode result = is_edited ? ValidateCurrentLine(form) : kSuccess) return result;
@@ -192,7 +193,7 @@ ResultCode ValidateLines(FormRecord& form) {
   return result;
 }
 
-// Its columns with tabs between them.
+// The columns of the current row, with tabs between them.
 std::u16string TextOfCurrentRow(const FormRecord& form) {
   std::u16string row;
   for (const ValuePlace& place : form.places) {
@@ -329,7 +330,7 @@ ResultCode FormDelCurLineF(Form* handle) {
   return EditLines(handle, [&](FormRecord& form) -> ResultCode {
     if (!form.IsReadOnlyGrid() && !GinstAllowDeleteLineB(form.instance)) return kProgrammerRefused;
     if (const ResultCode result = GinstExDelLineF(form.instance, AsNumber(handle), 0)) return result;
-    // One that is kept in its place is still the current one, but is not drawn.
+    // A deleted line that is kept in its place is still the current one, but is not drawn.
     if (const uint32_t line = CurrentLine(form); line && IsDeleted(form, line)) {
       const uint32_t next = LineFrom(form, line, 1) ? LineFrom(form, line, 1) : LineFrom(form, line, -1);
       if (next) GinstExSelLineF(form.instance, next, 0, 0);

@@ -17,13 +17,13 @@ namespace {
 
 constexpr int32_t kForwards = 1, kBackwards = -1;
 
-// Of a member that is a control without a field, when the keys lead to it.
+// The member's control, if it has no field and the keys lead to it; else null.
 _CtlInstS* ControlStop(const FormRecord& form, const KXGrpObj& member) {
   _CtlInstS* control = form.controls && member.GetCtlH() ? member.GetCtlInstH(form.controls) : nullptr;
   return control && !CtlGetCtlFieldH(control) && CtlIsSelectableByTabB(control, 0, 0, 0) ? control : nullptr;
 }
 
-// The next one in tab order that the keys lead to; without `from` the first. Null at the end.
+// The next member in tab order that the keys lead to; without `from` the first. Null at the end.
 const KXGrpObj* StopAfter(const FormRecord& form, const KXGrpObj* from, int32_t direction,
                           bool with_controls) {
   const KXGrp* group = form.Group();
@@ -66,7 +66,7 @@ ResultCode Then(FormRecord& form, Move move, Rest rest) {
 ResultCode MoveToField(FormRecord& form, _FldS* field, uint32_t position = 0,
                        uint32_t caret = kFormSelectAll) {
   const KeptField wanted(field);
-  // Also when the way leads back to the field itself.
+  // The field is also checked when the way leads back to it.
   return Then(
       form, [&] { return CheckCurrentField(form); },
       [&] { return MakeCurrent(form, wanted.Get(), position, caret, 0); });
@@ -78,7 +78,7 @@ ResultCode MoveToControl(FormRecord& form, _CtlInstS* control) {
       [&] { return CtlSetFocusToCtlF(control, true, 0); });
 }
 
-// Behind the last one to a new row.
+// Moves to the next or previous row, and from the last one to a new row.
 ResultCode MoveToNeighbouringRow(FormRecord& form, int32_t direction) {
   if (const uint32_t line = LineFrom(form, GinstGetCurLineU(form.instance), direction))
     return MoveToRow(form, line);
@@ -94,7 +94,7 @@ ResultCode StepInList(FormRecord& form, int32_t direction) {
       });
 }
 
-// To the buttons of an input form. The keys come back to the first field.
+// Leaves the fields of an input form for its buttons. The keys come back to the first field.
 ResultCode StepOutOfExtension(FormRecord& form, int32_t direction) {
   return Then(
       form, [&] { return CheckCurrentField(form); },
@@ -115,7 +115,7 @@ _CtlInstS* ButtonAfter(const FormRecord& form, int32_t direction) {
   return next == from ? nullptr : next;
 }
 
-// Those that the user can go to, in the order in which they stand.
+// The forms that the user can go to, in the order in which they stand.
 std::vector<HeldForm> StandardForms() {
   std::vector<HeldForm> forms = AllForms();
   std::erase_if(forms, [](const HeldForm& form) {

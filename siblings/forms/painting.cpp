@@ -57,7 +57,8 @@ class LineReader {
   std::vector<char16_t> text_;
 };
 
-// Of its value. The standard colours, white on black, are drawn as FldDispValF draws them.
+// The attribute of the field's value. The standard colours, white on black, are drawn as FldDispValF draws
+// them.
 uint8_t AttributeOf(_FldS* field) {
   uint32_t colour = 0;
   FldGetValColorF(field, &colour);
@@ -65,7 +66,7 @@ uint8_t AttributeOf(_FldS* field) {
   return static_cast<uint8_t>((colour >> 4 & 0xF0) | (colour & 0xF));
 }
 
-// While the fields hold the values of another instance.
+// Draws a value from the form's instance, while the fields hold the values of another one.
 void DrawStoredValue(FormRecord& form, _FldS* field, const Span& span) {
   LineReader reader;
   reader.Add(field);
@@ -86,7 +87,7 @@ void DrawHeading(FormRecord& form) {
   }
 }
 
-// The lines of the screen from `first` to `last`, as far as their columns are in view.
+// Draws the lines of the screen from `first` to `last`, as far as their columns are in view.
 void DrawRows(FormRecord& form, int32_t first, int32_t last) {
   LineReader reader;
   std::vector<Span> spans;
@@ -122,7 +123,7 @@ Rect BandOf(const FormRecord& form, int32_t screen_line) {
   return {0, (screen_line - 1) * height, ClientArea(form.surface).right, screen_line * height};
 }
 
-// Neighbours share their edges. In a list these are the lines between the columns.
+// The box around a value. Neighbours share their edges, which in a list are the lines between the columns.
 Rect BoxOf(const FormRecord& form, const Span& span) {
   const Point from = PixelOf(form, span.column, span.line);
   const Point to = PixelOf(form, span.column + span.width, span.line + 1);
@@ -155,7 +156,7 @@ void PaintColumnLines(const FormRecord& form, Handle context, int32_t top, int32
   }
 }
 
-// The text is drawn over it.
+// Paints the ground of the selection, over which the text is drawn.
 void PaintSelection(const FormRecord& form, Handle context) {
   if (form.tinted.line == 0) return;
   const Rect box = BoxOf(form, form.tinted);
@@ -240,7 +241,7 @@ void TintSelection(FormRecord& form, bool is_shown) {
   InvalidateBox(form, selection);
 }
 
-// Where a field has a ground of its own, the screen inverts it.
+// Shows the selection by its ground. Where a field has a ground of its own, the screen inverts that.
 void ShowSelection(FormRecord& form, bool is_shown) {
   const bool lets_ground_through =
       form.IsList() || (AttributeOf(form.selected.Get()) & 0xF) == (kBlackOnGround & 0xF);

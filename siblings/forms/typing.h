@@ -10,8 +10,8 @@ namespace siblings {
 void FormNoteTypingV(Form* form);
 // Called after the user or somebody else has changed the field.
 void FormNoteNewValueV(_FldS* field, bool is_of_user);
-// False when he has not, since it was last checked, when he is on a button or a picture now, and for a memo,
-// where one key would take too much.
+// Gives the field its former value back. Returns false when the user has typed nothing since it was last
+// checked, when he is on a button or a picture now, and for a memo, where one key would take too much.
 bool FormTakeBackTypingB(Form* form);
 
 }  // namespace siblings

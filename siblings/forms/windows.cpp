@@ -30,7 +30,7 @@ constexpr uint32_t kChildStyle = WS_CHILD | WS_CLIPSIBLINGS | WS_CLIPCHILDREN;
 constexpr int32_t kNotch = 120, kLinesOfANotch = 3, kColumnsOfAStep = 4;
 constexpr Point kLeastGridSize = {120, 90};
 
-// Empty: the default handling.
+// The answer to a message; empty for the default handling.
 using Answer = std::optional<int64_t>;
 
 // ---- Keys
@@ -42,7 +42,7 @@ bool PressButton(const FormRecord& form, uint32_t code) {
   return id != 0;
 }
 
-// F6, unless the application has a use for it.
+// Moves to another form for F6, unless the application has a use for that key.
 bool SwitchForm(FormRecord& form, uint32_t code) {
   if ((code & ~kWithShift) != 6 * kKeyF1 || MenuFindActionByAccKeyH(FormShortKeyU(code))) return false;
   return MoveToNeighbouringForm(form, code & kWithShift ? -1 : 1);
@@ -200,7 +200,7 @@ Answer OnSurfaceMessage(FormRecord& form, uint32_t message, uint64_t wparam, int
 
 // ---- The frame
 
-// A bar follows the mouse; the forms move when it is let go.
+// Moves the edge between the forms. A bar follows the mouse; the forms move when it is let go.
 void DragSplit(FormRecord& form, Point pressed) {
   Rect place;
   GetWindowRect(form.frame, place);

@@ -1,4 +1,4 @@
-// The list of a module is always empty. In a file stands its count.
+// The list of a module is always empty. A file holds its count, 0.
 #include "siblings/common/file_section.h"
 #include "siblings/ole.h"
 #include "zqkrnl/list.h"

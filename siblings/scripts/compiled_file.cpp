@@ -32,7 +32,7 @@ std::u16string_view NameOf(const std::shared_ptr<ScriptEngine>& engine) {
   return engine ? engine->Name() : u"";
 }
 
-// Both get copies of what the state holds: an engine may change that.
+// Save and Load get copies of what the state holds: an engine may change that.
 ResultCode Save(_BufFileS* file, std::shared_ptr<ScriptEngine> engine, Scripts scripts) {
   SectionWriter writer(file);
   writer.Number(kMark);

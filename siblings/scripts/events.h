@@ -16,12 +16,12 @@ namespace siblings {
 
 // What an event's object is, and with that the narrowest place of its scripts.
 enum class EventObject {
-  kOther,  // of no place
-  // Of a group
+  kOther,  // belongs to no group and no field
+  // The objects of events of a group
   kGroupName,
-  kInstance,  // or its form
+  kInstance,  // a group instance, or its form
   kDelayedRead,
-  // Of a field
+  // The objects of events of a field
   kField,  // or null for the whole row
   kFieldPair,
   kChangedLine,  // the field's instance, or that of the group
@@ -32,8 +32,8 @@ inline bool IsOfField(EventObject object) { return object >= EventObject::kField
 struct ScriptEvent {
   uint32_t number;
   EventObject object;
-  // The answer of a script that fails; without one the standard answer holds. A reading goes on, since what
-  // was read in part would be saved so, and so does the end of the program, which nobody could leave.
+  // The answer when its script fails; without one the standard answer holds. Reading has none, since what was
+  // read in part would be saved so, nor has the end of the program, which nobody could leave.
   std::optional<uint64_t> refusal = {};
   const char16_t* name = nullptr;  // without one scripts name its number
 };
@@ -146,7 +146,7 @@ inline constexpr ScriptEvent kScriptEvents[] = {
     {kEventBeforePageDrawn, EventObject::kOther},
 };
 
-// Numbers between those of the table may be a host's own.
+// What is known of an event. A number that the table lacks may be a host's own.
 inline ScriptEvent FindScriptEvent(uint32_t number) {
   const auto found = std::ranges::find(kScriptEvents, number, &ScriptEvent::number);
   return found == std::end(kScriptEvents) ? ScriptEvent{number, EventObject::kOther} : *found;

@@ -28,7 +28,7 @@ InstanceBlocks<ScriptState> states;
 
 bool IsEvent(uint32_t event) { return event >= kFirstScriptEvent && event <= kLastScriptEvent; }
 
-// 0 when the text, in upper case, names none.
+// The event that a text in upper case names, or 0.
 uint32_t EventNamed(Text name) {
   for (const ScriptEvent& event : kScriptEvents) {
     if (event.name && name == event.name) return event.number;
@@ -41,7 +41,7 @@ uint32_t EventNamed(Text name) {
              : 0;
 }
 
-// As it stands in the names of scripts.
+// The name of a group or field as it stands in the names of scripts.
 std::u16string PlaceName(const char16_t* name) {
   constexpr size_t kLongestName = 30;
   Text text = name ? Text(name, platform::wcsnlen(name, kLongestName)) : Text();
@@ -82,7 +82,7 @@ std::u16string PlaceOf(uint32_t event, void* object) {
   return {};
 }
 
-// From the narrowest place to the widest.
+// The scripts that handle an event, from the narrowest place to the widest.
 std::vector<std::weak_ptr<Script>> ScriptsFor(const ScriptState& state, uint32_t event, void* subject) {
   std::vector<std::weak_ptr<Script>> scripts;
   auto handlers = state.handlers.find(event);
@@ -106,7 +106,7 @@ std::u16string TextOf(ResultCode code) {
   return text;
 }
 
-// None when it has thrown nothing.
+// Runs the work and returns why it has thrown; nothing when it has not.
 template <class Work>
 std::optional<std::u16string> ReasonOfFailure(Work work) {
   try {
@@ -133,8 +133,8 @@ class ShownFailure {
   Script& script_;
 };
 
-// Events go on while the window is open, and a script may fail for each row that is read: the same is told
-// once then. A refusal, which ends such a series, is told each time.
+// Tells the user that a script has failed. Events go on while the window is open, and a script may fail for
+// each row that is read: the same is told once then. A refusal, which ends such a series, is told each time.
 void TellFailure(Script& script, const std::u16string& reason, bool is_refused) {
   constexpr uint32_t kPause = 300;
   const bool goes_on = script.failure == reason && platform::GetTickCount() - script.failed_at < kPause;
@@ -192,7 +192,8 @@ void ForEachEvent(Text name, const Script& script, Visit visit) {
   }
 }
 
-// The object is destroyed last, when the state is in order again: that is the engine's code.
+// Takes a script out of the state. The caller destroys it last, when the state is in order again: its
+// object's end is the engine's code.
 std::shared_ptr<Script> Forget(ScriptState& state, Scripts::iterator found) {
   std::shared_ptr<Script> script = std::move(found->second);
   script->is_forgotten = true;
@@ -281,7 +282,8 @@ ScriptHandle HandleOf(const Script& script) {
   return reinterpret_cast<ScriptHandle>(uintptr_t{script.serial});
 }
 
-// The object is the function's name, which is also what is saved.
+// The engine of scripts that name a function of the host. Their object is that name, which is also what is
+// saved.
 class NativeEngine final : public ScriptEngine {
  public:
   Text Name() const override { return u"native"; }

@@ -11,7 +11,7 @@
 
 namespace siblings {
 
-// Kind and name in upper case.
+// A script's kind, and its name in upper case.
 using ScriptKey = std::pair<ScriptKind, std::u16string>;
 
 struct ScriptSource {
@@ -51,7 +51,7 @@ struct ScriptState : InstalledScripting {
   std::vector<UncompiledScript> uncompiled;
 };
 
-// Null without a data instance. To be asked anew after every call of an engine.
+// Returns null without a data instance. Ask again after every call of an engine.
 ScriptState* CurrentScriptState();
 
 // Puts the scripts in the place of all of their kind (of both kinds without one) and enables their events.

@@ -27,14 +27,14 @@ struct Variables {
 };
 InstanceBlocks<Variables> variables;
 
-// Null also when its field is gone.
+// Returns null when the variable or its field is gone.
 Variable* FindVariable(VarHandle handle) {
   Variables* current = variables.Current();
   Variable* variable = current ? current->living.Find(handle) : nullptr;
   return variable && FldGetUniqueIdU(variable->field) == variable->field_id ? variable : nullptr;
 }
 
-// -1 for any other character.
+// The value of a hexadecimal digit; -1 for any other character.
 int HexValue(char16_t c) {
   if (platform::iswdigit(c)) return c - u'0';
   c = platform::toupper(c);

@@ -49,7 +49,8 @@ const Parser& TheParser() {
   return parser;
 }
 
-// While it lives, the calling thread's parser prints nothing. A host may use the library too.
+// While one lives, the calling thread's parser prints nothing. Then the former handler is back, since a host
+// may use the library, too.
 class Silence {
  public:
   Silence() {
@@ -83,7 +84,7 @@ struct Document {
   std::u16string characters;
 };
 
-// Fills the buffer with the next bytes of the document: how many, or -1.
+// Fills the buffer with the next bytes of the document. Returns how many, or -1.
 using Source = std::function<int(char* buffer, int size)>;
 
 class DocumentBuilder {
@@ -127,7 +128,7 @@ class DocumentBuilder {
     return bytes ? reinterpret_cast<const char*>(bytes) : "";
   }
 
-  // No exception may pass through the parser.
+  // Runs a step for the parser, through which no exception may pass.
   template <auto Step, class... Arguments>
   static void Run(void* self, Arguments... arguments) {
     DocumentBuilder& builder = Self(self);
@@ -146,8 +147,8 @@ class DocumentBuilder {
     return handler;
   }
 
-  // The parser goes on after an error, and older ones compare all attributes of a tag with each other before
-  // they tell of the tag. So the limits are also watched here, where it asks for the next few thousand bytes.
+  // Gives the parser the next few thousand bytes. It goes on after an error, and older ones compare all
+  // attributes of a tag with each other before they tell of the tag: so the limits are also watched here.
   int Read(char* buffer, int size) {
     bool is_hostile = context_ && (!context_->wellFormed || IsTagTooLong() || HasTooManyNames());
     if (result_ == kSuccess && (is_hostile || bytes_ > kMostBytes)) result_ = kBadParameter;
@@ -162,7 +163,7 @@ class DocumentBuilder {
     constexpr int kAttributeRoom = 5 * 4 * XmlInterface::kMostAttributes;  // five slots each, grown in steps
     return context_->maxatts > kAttributeRoom || context_->nsNr / 2 > int{XmlInterface::kMostNamespaces};
 #else
-    return false;  // it finds them by their hashes
+    return false;  // the parser finds them by their hashes
 #endif
   }
   bool HasTooManyNames() const { return TheParser().xmlDictSize(context_->dict) > kMostNames; }
@@ -227,7 +228,7 @@ class DocumentBuilder {
     return {start, static_cast<uint32_t>(document_.characters.size() - start)};
   }
 
-  // The parser keeps each name at one address.
+  // The number of a name, which the parser keeps at one address.
   uint32_t NumberOf(const xmlChar* name) {
     auto [known, is_new] = numbers_.try_emplace(name, static_cast<uint32_t>(document_.names.size()));
     if (is_new) {

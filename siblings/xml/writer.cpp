@@ -34,7 +34,7 @@ bool CanContinueName(char16_t c) {
          (c >= 0x300 && c <= 0x36F) || c == 0x203F || c == 0x2040;
 }
 
-// A name without a colon.
+// Whether the text is a name without a colon.
 bool IsName(Text name) {
   return !name.empty() && name.size() <= XmlInterface::kLongestName && CanStartName(name[0]) &&
          std::ranges::all_of(name, CanContinueName);
@@ -71,7 +71,7 @@ bool IsPlain(char16_t c) {
 
 class Writer : public XmlInterface {
  public:
-  // kBadParameter for an unknown encoding.
+  // Begins the document. Returns kBadParameter for an unknown encoding.
   ResultCode Begin(bool indented, const char16_t* encoding) {
     is_indented_ = indented;
     is_utf16_ = platform::EqualNoCase(TextOf(encoding), u"UTF-16");
@@ -143,10 +143,10 @@ class Writer : public XmlInterface {
   }
 
  protected:
-  // Takes encoded bytes; false when they cannot be kept.
+  // Takes encoded bytes. Returns false when they cannot be kept.
   virtual bool Put(std::string_view bytes) = 0;
 
-  // True when the whole document has been put.
+  // Ends the document. Returns true when all of it has been put.
   bool Complete() {
     bool is_whole = Write([&] {
       if (!has_element_) return false;
@@ -325,7 +325,7 @@ class Writer : public XmlInterface {
   bool is_in_tag_ = false;  // attributes may still follow
   bool is_over_ = false;    // completed or failed
   std::vector<OpenElement> open_;
-  std::u16string names_;  // of the open elements, one behind the other
+  std::u16string names_;  // of the open elements, one after the other
   std::vector<Binding> bindings_;
   std::u16string attributes_;  // names in the open tag, each between blanks
   uint32_t attribute_count_ = 0;

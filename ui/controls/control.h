@@ -50,7 +50,7 @@ static_assert(sizeof(Head) == 360 && std::has_unique_object_representations_v<He
               offsetof(Head, name) == 184 && offsetof(Head, tab_index) == 248 && offsetof(Head, x) == 256 &&
               offsetof(Head, font) == 272 && offsetof(Head, colors) == 348);
 
-// What the types have in common.
+// What some types have in common.
 enum Kind : uint8_t {
   kStatic = 0x1,  // lies below those that take input
   kGetsAutomaticId = 0x2,
@@ -199,7 +199,7 @@ Task* CurrentTask();  // null without a data instance
 
 uint64_t NewSerial();
 
-// An empty record in a kernel block; null without memory.
+// Makes an empty record in a kernel block. Returns null without memory.
 template <class Record>
 Record* NewRecord() {
   void* memory = MemAllocP(sizeof(Record));
@@ -215,7 +215,7 @@ void FreeRecord(Record& record) {
   MemFreeF(&record);
 }
 
-// Visits those that still live when their turn comes. A visit that answers a code other than 0 ends the walk.
+// Visits those that still live when their turn comes. A visit that returns a code other than 0 ends the walk.
 template <class Record, class Visit>
 ResultCode ForEach(const std::vector<Ref<Record>>& records, Visit visit) {
   for (const Ref<Record>& reference : records) {
@@ -245,7 +245,7 @@ class DisplayScope {
     if (Task* task = CurrentTask()) task->displays += step;
   }
 };
-// The same for one instance.
+// While one of these lives, what this one control notifies is not taken for the user's input.
 class GuardScope {
  public:
   explicit GuardScope(_CtlInstS& instance) : instance_(&instance) { ++instance.guard; }
@@ -260,7 +260,8 @@ class GuardScope {
 
 // ---- Definitions
 
-// All that a definition is made of. Of the head, tag and field name are not read, and its texts need no end.
+// All that a definition is made of. Of the head, tag and field name are not read, and its texts need no
+// terminator.
 struct Draft : Head {
   Draft() : Head() {}
 
@@ -271,10 +272,11 @@ struct Draft : Head {
   void* user_handles[3] = {};
   platform::Handle bitmaps[3] = {};
 };
-// kOutOfMemory without memory, kBadHandle for a bad module or group and when a message's handler deleted it.
+// Returns kOutOfMemory without memory, kBadHandle for a bad module or group and when a message's handler has
+// deleted the definition.
 ResultCode MakeDefinition(const Draft& draft, _CtlS** made);
-// Also on the open forms of its group, which is added when it is missing. kUnknownError when a form cannot
-// have it.
+// Makes a definition, and its controls on the open forms of the group, which is added when it is missing.
+// Returns kUnknownError when a form cannot have it.
 ResultCode AttachDefinition(Draft draft, const char16_t* group_name, _CtlS** made);
 KXGrp* FindOrAddGroup(_ModuleS* module, const char16_t* name);
 
@@ -283,17 +285,18 @@ uint32_t StyleOfField(const _CtlS& control);
 platform::Handle UseFont(const QrvlFont& font);  // null for size 0
 void ReleaseFont(const QrvlFont& font);
 
-// The blob of the active bank, or null.
+// The blob of that name in the active bank, or null.
 void* FindPicture(const char16_t* name);
 
 // ---- Instances
 
 _CtlInstS* InstanceIn(const _GCtlInstS& set, const _CtlS& control);  // or null
-// The field's chain on one form.
+// These follow the chain of a field's controls on one form.
 _CtlInstS* FirstOfField(const _GCtlInstS& set, const _FldS* field);
 _CtlInstS* NextOfField(const _CtlInstS& instance);
 Instances ChainOf(_CtlInstS& instance);  // all of it; without a field only the instance
-// After the chain has changed: where the set is the active one, the field points to its first.
+// Call this after the chain has changed: if the set is the active one, the field points to the first control
+// in it.
 void PointFieldAt(const _GCtlInstS& set, _FldS* field);
 
 bool ShowsControls(const _GCtlInstS& set);  // its form is a record form
@@ -304,23 +307,24 @@ void DestroyInstance(_CtlInstS& instance);
 inline constexpr char16_t kNoticeClass[] = u"STATIC";
 std::u16string NoticeFor(const _CtlS& hosted);
 
-platform::Handle EditOf(
-    const _CtlInstS& instance);               // itself, or that in a combo box; null where no text stands
-void Stack(const _CtlInstS& instance);        // behind its predecessor in the set
-void MoveToPlace(const _CtlInstS& instance);  // and size, after a change of the definition
+// The control itself if it is an edit, or the edit in a combo box. Null where no text stands.
+platform::Handle EditOf(const _CtlInstS& instance);
+void Stack(const _CtlInstS& instance);        // puts its window behind that of its predecessor in the set
+void MoveToPlace(const _CtlInstS& instance);  // and to its size, after a change of the definition
 _CtlPlaceS PlaceOf(const _CtlInstS& instance);
 
 void Subclass(_CtlInstS& instance);
-// Takes the windows away from the instance. Answers its own, for the caller to destroy.
+// Takes the windows away from the instance. Returns its own, for the caller to destroy.
 platform::Handle DisownWindows(_CtlInstS& instance);
 
 void RefreshState(_CtlInstS& instance);  // shown, enabled, read-only, marked
 
-// Of the mark that an edit has at its right edge when there is a list of choices for its field; else empty.
+// The place of the mark that an edit has at its right edge when there is a list of choices for its field;
+// else empty.
 platform::Rect ChoiceMarkOf(const _CtlInstS& instance);
 void PaintChoiceMark(const _CtlInstS& instance);
-// As when the user comes: the next key replaces the text. Of several lines it must not, so there the caret
-// stands at the end.
+// Selects the text as when the user comes, so that the next key replaces it. Several lines must not go so
+// easily: there the caret is set to the end.
 void SelectForUser(const _CtlInstS& instance);
 // The next (1) or previous (-1) control of its field that can take the focus, around the ends; else itself.
 _CtlInstS& UsableNeighbour(_CtlInstS& instance, int direction);
@@ -328,7 +332,7 @@ _CtlInstS& UsableNeighbour(_CtlInstS& instance, int direction);
 // The entry of the field's list that a radio button or check box stands for: the one of its id or, for the
 // box of a logical field, that for "true". kNoChoice when there is none.
 uint32_t EntryOf(const _CtlS& member);
-// What the list says of that entry now, or kNoSuchChoice. Nothing where there is no list.
+// The label that the list has for that entry now, or kNoSuchChoice. Nothing where there is no list.
 inline constexpr char16_t kNoSuchChoice[] = u"???";
 std::optional<std::u16string> LabelOf(const _CtlS& member);
 void SetMask(platform::Handle window, const char16_t* mask);

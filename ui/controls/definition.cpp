@@ -37,7 +37,7 @@ constexpr uint32_t kTextNoDateField = 2156;
 InstanceTable<Task> tasks;
 _WrpClassS wrapper_class;
 
-// Zeros stand behind the text, as files hold it.
+// Copies a name and fills the rest with zeros, as files hold it.
 template <size_t N>
 void SetName(char16_t (&target)[N], const char16_t* text) {
   std::fill(target + CopyCut(target, NameOf(text, N - 1)), target + N, u'\0');
@@ -101,7 +101,7 @@ void ApplyTabRule(_CtlS& control) {
   }
 }
 
-// It may report a damaged picture, so the definition must be whole.
+// Gives a button its picture. It may report a damaged one, so the definition must be whole.
 void CompletePicture(_CtlS& button) {
   using namespace siblings;
   if (button.type != kCtlButton || button.text[0] != u'!') return;
@@ -117,7 +117,7 @@ void CompletePicture(_CtlS& button) {
   button.style |= BS_OWNERDRAW;
 }
 
-// The font and the colours may be the definition's own.
+// Sets what follows from the rest of the definition. `font` and `colors` may be its own.
 void Complete(_CtlS& control, const QrvlFont* font, const _CtlColorsS* colors) {
   const uint32_t units = PrgGetBatchModeF() & kBatchNoInterface ? 0 : GetDialogBaseUnits();
   control.pixel_width = Bounded(int64_t{control.width} * LowWord(units) / 4);
@@ -229,7 +229,7 @@ Draft DraftOf(_ModuleS* module, _FldS* field, const _CtlInfoS& info, const char1
 
 // ---- Changing
 
-// What the mask does not name is taken from the definition.
+// Takes what the mask does not name from the definition.
 void FillIn(const _CtlS& control, uint32_t mask, _CtlExInfoS& info) {
   if (!(mask & kCtlChangeType)) info.type = control.type;
   if (!(mask & kCtlChangeId)) info.id = control.id;
@@ -260,7 +260,7 @@ void TakeHandles(_CtlS& control, _CtlExInfoS& info) {
   std::ranges::copy(info.bitmaps, control.bitmaps);
 }
 
-// The pointers of the record may point into the definition.
+// Takes the record over. Its pointers may point into the definition.
 void TakeInfo(_CtlS& control, _CtlExInfoS& info) {
   TakeHandles(control, info);
   TakeNumbers(control, info);

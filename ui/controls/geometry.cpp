@@ -16,7 +16,7 @@ int32_t Truncated(double pixels) {
   return static_cast<int32_t>(std::clamp<double>(pixels, -kFarthest, kFarthest));
 }
 
-// One direction.
+// How places and lengths in one direction become pixels.
 struct Axis {
   int64_t base_unit, units_per_base;
   double ratio;
@@ -55,7 +55,8 @@ struct Axes {
 
 constexpr uint32_t kOnlyMove = SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE;
 
-// False when the moves could not be gathered: nothing has moved then.
+// Moves all windows of a set together. Returns false, with nothing moved, when the moves could not be
+// gathered.
 bool MoveTogether(const _GCtlInstS& set, const Axes& axes) {
   Handle moves = BeginDeferWindowPos(static_cast<int32_t>(set.instances.count));
   for (const _CtlInstS* instance = set.First(); instance && moves; instance = instance->in_set.next) {

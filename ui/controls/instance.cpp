@@ -25,14 +25,14 @@ constexpr uint32_t kUnknownType = Place(Module::CTLGRP, 1), kNoSeparator = Place
 
 _WrpClassS wrapper_class;
 
-// Labels and buttons take a single "&" for the mark of a key. Only a designer means it so.
+// Doubles each "&". Labels and buttons take a single one for the mark of a key, which only a designer means.
 std::u16string Verbatim(std::u16string_view text) {
   std::u16string doubled;
   for (const char16_t c : text) doubled.append(c == u'&' ? 2 : 1, c);
   return doubled;
 }
 
-// A reference that leads nowhere is shown as it stands.
+// The text to show on a control. A reference that leads nowhere is shown as it stands.
 std::u16string CaptionOf(const _CtlS& control) {
   if (control.IsHosted()) return Verbatim(NoticeFor(control));
   if (const auto label = LabelOf(control)) return Verbatim(*label);
@@ -62,7 +62,7 @@ uint32_t CreationStyle(const _CtlS& control) {
   return control.HasClass(kCtlrComboClass) ? style & ~WS_VISIBLE : style;
 }
 
-// False when there is no window, or no instance any more.
+// Makes the control's window. Returns false when there is none, or no instance any more.
 bool MakeWindow(_CtlInstS& instance, const char16_t* text) {
   const Ref living(&instance);
   const _CtlS control = *instance.control;
@@ -143,7 +143,8 @@ void ShowPicture(const _CtlInstS& instance, const char16_t* name) {
   SendMessageW(window, kBlobControlLayout, 0, layout);
 }
 
-// A new font gives an edit new margins, which would move its text.
+// Gives the window its font. An edit keeps its margins: the new ones that come with a font would move its
+// text.
 void ApplyFont(const _CtlInstS& instance) {
   const _CtlS& control = *instance.control;
   const Handle window = instance.window;
@@ -157,7 +158,7 @@ void ApplyFont(const _CtlInstS& instance) {
   if (is_fixed) SendMessageW(window, WM_SETFONT, AsNumber(GetStockObject(SYSTEM_FIXED_FONT)), false);
 }
 
-// The text leaves the mark of its choices alone.
+// Keeps the text away from the mark of its choices.
 void MakeRoomForChoiceMark(const _CtlInstS& instance) {
   const Rect mark = ChoiceMarkOf(instance);
   if (!mark.IsEmpty())
@@ -172,7 +173,7 @@ bool NeedsNewWindow(const _CtlS& control, uint32_t mask) {
          (mask & kCtlChangeText && control.Is(kAlwaysMultiLine));
 }
 
-// The user goes on in the new window where he was in the old one.
+// Lets the user go on in the new window where he was in the old one.
 void HandOver(Handle former_edit, _CtlInstS& instance) {
   const Handle edit = EditOf(instance);
   const std::u16string text = WindowText(former_edit);
@@ -180,7 +181,7 @@ void HandOver(Handle former_edit, _CtlInstS& instance) {
   SendMessageW(former_edit, EM_GETSEL, AsNumber(&start), AsParameter(&end));
   const DisplayScope display;
   const Ref living(&instance);
-  // The value has lost the blanks behind it.
+  // The text of the new window has lost the blanks at its end.
   if (TrimRight(WindowText(edit)) == TrimRight(text)) SetWindowTextW(edit, text.c_str());
   SetFocus(instance.window);
   if (!living) return;
@@ -204,7 +205,8 @@ ResultCode MakeWindowAgain(_CtlInstS& instance, const char16_t* text) {
   return kOutOfMemory;
 }
 
-// The text of a window that shows a value is that value, also on a form whose record is not in the fields.
+// Sets the text of a window, unless that shows a value: then the value is its text, also on a form whose
+// record is not in the fields.
 void SetCaption(_CtlInstS& instance, const char16_t* text) {
   if (instance.control->field && instance.control->Is(kEdit | kList)) return;
   const GuardScope guard(instance);

@@ -19,7 +19,7 @@ namespace {
 constexpr uint32_t kNoList = Place(Module::CTLVAL, 10);
 constexpr int32_t kBlanksBehindCodes = 4;
 
-// In the system font, as the stops of tabs are counted.
+// Measures texts in the system font, in which the stops of tabs are counted.
 class Ruler {
  public:
   explicit Ruler(Handle window) : window_(window), context_(GetDC(window)) {}
@@ -47,7 +47,7 @@ int32_t TabStop(Handle window, const char16_t* list) {
   return static_cast<int32_t>(WutGetFontRatioD() * place) * 4 / base_unit;
 }
 
-// A value with a comma is one code, unless its codes stand in quotes.
+// The codes of a value. One with a comma is a single code, unless its codes stand in quotes.
 std::u16string AsCodes(const char16_t* selected) {
   const std::u16string value(TrimRight(TextOrEmpty(selected)));
   return value.starts_with(u'"') || value.find(u',') == value.npos ? value : u'"' + value + u'"';

@@ -13,7 +13,7 @@ class ListWindow {
 
   void Fill(const char16_t* list, const char16_t* selected) const;
 
-  // Its rows are then not in the order of the entries.
+  // Whether the window sorts its rows, which are then not in the order of the entries.
   bool IsSorted() const;
   int64_t SelectedRow() const;
   void Select(int64_t row) const;
@@ -31,7 +31,7 @@ class ListWindow {
   const Messages& messages_;
 };
 
-bool HoldsCode(const char16_t* value, std::u16string_view code);  // among those of a screen value
+bool HoldsCode(const char16_t* value, std::u16string_view code);  // whether a screen value has it
 std::u16string WindowText(platform::Handle window);
 std::u16string ComboBoxText(platform::Handle combo_box);  // up to the first tab
 

@@ -72,7 +72,7 @@ ResultCode FetchRows(_ModuleS* module, uint32_t language, std::deque<Row>& rows)
   });
 }
 
-// In one form, so that it compares equal wherever it stands.
+// Writes a class id in one form, so that it compares equal wherever it stands.
 void RewriteClassId(Draft& draft) {
   siblings::ClassId id;
   if (siblings::VarCnvStrToGuidF(draft.class_name, &id) == kSuccess)
@@ -108,7 +108,7 @@ Draft DraftOf(Row& row, _ModuleS* module) {
   return draft;
 }
 
-// A failure to read is left in the reader.
+// Reads a definition and makes it. A failure to read is left in the reader.
 ResultCode ReadRecord(CheckedReader& reader, _ModuleS* module) {
   char16_t text[kMostText + 1], group_name[kMostName + 1], field_name[kMostName + 1];
   Draft draft;

@@ -31,8 +31,8 @@ void Deactivate(KXGrp& group) {
   group.SetActiveGrpCtlV(nullptr);
 }
 
-// The form does without a control whose window cannot be made, for instance for want of its class, and the
-// user is told which. False when the set is gone.
+// Makes the controls of a form. It does without one whose window cannot be made, for instance for want of its
+// class, and the user is told which. Returns false when the set is gone.
 bool MakeInstances(_GCtlInstS& set) {
   std::vector<Ref<_CtlS>> definitions;
   const auto [first, end] = CurrentTask()->definitions.equal_range(set.group);

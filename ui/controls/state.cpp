@@ -18,7 +18,7 @@ void Show(const _CtlInstS& instance, bool show) {
     ShowWindow(instance.window, show ? SW_SHOWNA : SW_HIDE);
 }
 
-// True when the style has changed.
+// Sets or clears one bit of a window's style. Returns whether the style has changed.
 bool SwitchStyle(Handle window, uint32_t bit, bool on) {
   const uint32_t style = WindowStyle(window);
   if (Switched(style, bit, on) == style) return false;
@@ -27,7 +27,7 @@ bool SwitchStyle(Handle window, uint32_t bit, bool on) {
   return true;
 }
 
-// A field may lose or get its echo while its windows stand.
+// Hides or shows the text as the field wants it, which may lose or get its echo while its windows stand.
 void FollowEcho(const _CtlInstS& instance) {
   const _CtlS& control = *instance.control;
   const bool has_no_echo = control.field->Has(kAttrEchoOff);
@@ -41,7 +41,7 @@ void FollowSelectability(_CtlInstS& instance, bool selectable) {
   _CtlS& control = *instance.control;
   const Handle window = instance.window;
   const bool outlives_its_field = control.style & WS_VISIBLE && !selectable && !FldIsVisibleB(control.field);
-  if (control.Is(kEdit)) {  // which can still be scrolled
+  if (control.Is(kEdit)) {  // an edit without input can still be scrolled
     control.style = Switched(control.style, ES_READONLY, !selectable);
     SendMessageW(window, EM_SETREADONLY, !selectable, 0);
   } else if (outlives_its_field) {
@@ -73,7 +73,8 @@ _CtlInstS* SelectableFrom(_CtlInstS* instance, _CtlInstS* Links<_CtlInstS>::*dir
   return instance;
 }
 
-// Null: the focus is among the members of its field already, and stays where it is.
+// The window that gets the focus when the user comes to the control. Null when the focus is among the members
+// of its field already, and stays where it is.
 Handle FocusTarget(_CtlInstS& instance) {
   if (!instance.control->Is(kChoiceMember)) return instance.window;
   if (_CtlInstS* focused = CtlFindCtlH(GetFocus()); focused && ChainOf(*focused).front().Get() == &instance)

@@ -36,7 +36,7 @@ ListWindow ListOf(const _CtlInstS& instance) {
   return {instance.window, instance.control->type == kCtlComboBox};
 }
 
-// Those of the instance's type, in the order of the chain.
+// The controls of the field that have the instance's type, in the order of the chain.
 Instances MembersOf(_CtlInstS& instance) {
   Instances members = ChainOf(instance);
   std::erase_if(members,
@@ -95,8 +95,8 @@ void ShowMultipleChoice(const _CtlInstS& instance, const _FldS& field) {
   }
 }
 
-// Without the blanks that a mask or a justification has put in front: the user could type nothing behind
-// them.
+// The text that a control shows for its field, without the blanks that a mask or a justification has put in
+// front: the user could type nothing after them.
 std::u16string ShownText(const _CtlS& control) {
   const _FldS& field = *control.field;
   if (control.type == kCtlFormattedEdit) {
@@ -111,12 +111,13 @@ std::u16string ShownText(const _CtlS& control) {
   return control.IsMultiLine() ? WithLineFeeds(text) : std::u16string(text);
 }
 
-// The length of a text in the edit and of the same text in the value.
+// Limits an edit with several lines. `shown` is the length of a text in the edit, `stored` that of the same
+// text in the value.
 void LimitLines(Handle edit, const _FldS& field, size_t shown, size_t stored) {
   SendMessageW(edit, EM_LIMITTEXT, field.value_size + shown - std::min(shown, stored), 0);
 }
 
-// A value that goes on behind the mask is shown and edited whole.
+// Gives a formatted edit room for a value that goes on after the mask: it is shown and edited whole.
 void MakeRoomBehindMask(Handle edit, const _FldS& field, size_t needed) {
   const char16_t* mask = field.texts[kInputMaskText];
   const size_t places = TextOrEmpty(mask).empty() ? field.value_size : MaskComputeMaskSizeU(mask);
@@ -125,8 +126,9 @@ void MakeRoomBehindMask(Handle edit, const _FldS& field, size_t needed) {
     SendMessageW(edit, EM_LIMITTEXT, needed, 0);
 }
 
-// An equal text is never set again, so that caret, selection and the way back stay. A new one is selected, as
-// the next key is meant to replace it; but what comes in answer to a key is to be typed on.
+// Shows a text in an edit. An equal text is never set again, so that caret, selection and the way back stay.
+// A new one is selected, as the next key is meant to replace it; but what comes in answer to a key is to be
+// typed on.
 void ShowText(_CtlInstS& instance, const std::u16string& text, int64_t row = ListWindow::kNoRow) {
   const Handle edit = EditOf(instance);
   const std::u16string former = WindowText(edit);
@@ -146,7 +148,7 @@ void ShowText(_CtlInstS& instance, const std::u16string& text, int64_t row = Lis
   SendMessageW(edit, EM_SETSEL, caret, caret);
 }
 
-// Of a number, also where it has got its mask since it was chosen.
+// The row of the list with that text. A number is also found when it has got its mask since it was chosen.
 int64_t RowOfText(const ListWindow& list, const _FldS& field, const std::u16string& text) {
   const int64_t row = text.empty() ? ListWindow::kNoRow : list.FindCode(text);
   if (row >= 0 || text.empty() || !field.Type().Is(kKindMasked)) return row;
@@ -198,7 +200,8 @@ void ShowValue(_CtlInstS& instance) {
     LimitLines(instance.window, field, text.size(), ValueText(field).size());
 }
 
-// In the controls of its field on its form that are not done with it: one radio button shows them all.
+// Shows the value in the other controls of the field on the same form. One radio button or check box shows it
+// for all of its type.
 void ShowInOthersOfField(_CtlInstS& instance) {
   if (!instance.control->field || instance.control->field->first_control->next_of_field == nullptr) return;
   std::set<uint32_t> done_types = {instance.control->type};
@@ -213,7 +216,7 @@ bool ShowsActiveRecord(const _GCtlInstS& set) {
   return !active || active == siblings::FormGetGInstH(set.form);
 }
 
-// ---- From the control to the field. False: nothing has been taken.
+// ---- From the control to the field. These return false when nothing has been taken.
 
 bool Put(const FieldRef& living, std::u16string_view text) {
   _FldS* field = living.Get();
@@ -222,13 +225,14 @@ bool Put(const FieldRef& living, std::u16string_view text) {
   return true;
 }
 
-// By its code: the value of an entry that names none does not always lead back to it.
+// Enters a choice by its code: the value of an entry that names none does not always lead back to it.
 bool EnterChoice(const FieldRef& field, const std::u16string& code) {
   return field &&
          Expect(FldChgValExF(nullptr, field.Get(), code.c_str(), true, kReasonCaller, true), kNotEntered);
 }
 
-// Those that do not fit are left out and lose their marks, and the user is told.
+// Enters the codes that are marked. Those that do not fit are left out and lose their marks, and the user is
+// told.
 bool PutCodes(const Ref<_CtlInstS>& source, const std::vector<std::u16string>& codes) {
   if (!source) return false;
   _FldS* field = source.Get()->control->field;
@@ -260,7 +264,7 @@ bool TakeFromListBox(_CtlInstS& instance, _FldS& field) {
   return PutCodes(source, codes);
 }
 
-// When a row is chosen, the edit still shows the old text.
+// Takes the value of a combo box. When a row is chosen, its edit still shows the old text.
 bool TakeFromComboBox(const _CtlInstS& instance, _FldS& field, uint32_t notification) {
   if (notification != CBN_SELCHANGE && notification != CBN_EDITCHANGE) {
     ReportAndBreak(kUnknownNotification, u"Event=%u", {notification});

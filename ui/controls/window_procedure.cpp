@@ -52,7 +52,7 @@ void SubclassWindow(Handle window, _CtlInstS& instance) {
   SetWindowLongPtrW(window, GWLP_WNDPROC, reinterpret_cast<int64_t>(CtlProcessSubClassVsFormCtlL));
 }
 
-// For a window that has outlived its data instance.
+// The procedure for a window that has outlived its data instance.
 WindowProcedure ProcedureOfClass(Handle window) {
   char16_t name[kMostClassName + 1] = {};
   GetClassNameW(window, name, std::size(name));
@@ -60,7 +60,7 @@ WindowProcedure ProcedureOfClass(Handle window) {
   return GetClassInfoExW(KernelModule(), name, window_class) ? window_class.procedure : DefWindowProcW;
 }
 
-// ---- Keys and mouse. True: the message is taken.
+// ---- Keys and mouse. These return true when they have taken the message.
 
 bool TakeInDesign(Handle form_window, Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
   if (message >= WM_KEYDOWN && message <= WM_DEADCHAR) {
@@ -81,14 +81,14 @@ void NoteMouseOnButton(const _CtlS& button, Handle window, uint32_t message, int
   if (message == WM_LBUTTONUP) SendMessageW(MainWindow(), FRMM_BUTTONHELD, ~uint64_t{0}, 0);
 }
 
-// A date edit completes its text, and a list takes the row that the keys have reached, when they lose the
-// focus. The field is checked before that.
+// Completes the input before an accelerator or a move is handled. A date edit completes its text, and a list
+// takes the row that the keys have reached, when they lose the focus, but the field is checked before that.
 void CompleteInput(const _CtlInstS& instance) {
   if (instance.control->type == kCtlDateEdit) SendMessageW(instance.window, kFmtCompleteZone, 0, 0);
   if (instance.control->type == kCtlComboBox) SendMessageW(instance.window, CB_SHOWDROPDOWN, false, 0);
 }
 
-// The program gets the command of an accelerator later.
+// Takes the keys that are the program's business. It gets the command of an accelerator later.
 bool TakeForProgram(const _CtlInstS& instance, uint32_t code) {
   if (code == kKeyEscape && FormTakeBackTypingB(instance.set->form)) return true;
   const uint32_t short_key = FormShortKeyU(code);
@@ -133,7 +133,7 @@ bool TakeMove(const _CtlInstS& instance, uint32_t code) {
   return true;
 }
 
-// A character that goes on may be another one than was typed.
+// Takes a typed character, or changes `wparam` to the one that goes on in its place.
 bool TakeCharacter(_CtlInstS& instance, uint64_t& wparam) {
   constexpr char16_t kDelete = 127;
   auto character = static_cast<char16_t>(wparam);
@@ -157,7 +157,7 @@ bool TakeCharacter(_CtlInstS& instance, uint64_t& wparam) {
   return false;
 }
 
-// Pasted text follows the rules of typed text. Nothing comes of one that holds a refused character.
+// Pastes a text by the rules for typed text. Nothing comes of one that holds a refused character.
 bool TakePaste(_CtlInstS& instance, Handle edit) {
   const _CtlS& control = *instance.control;
   if (!control.field || control.IsMasked() || edit != EditOf(instance) || WindowStyle(edit) & ES_READONLY)
@@ -180,14 +180,15 @@ bool TakePaste(_CtlInstS& instance, Handle edit) {
   return true;
 }
 
-// A list would pick the row under the pointer also when its field is refused the focus.
+// Moves the focus before a list gets the press: it would pick the row under the pointer also when its field
+// is refused the focus.
 bool TakeRefusedPress(_CtlInstS& instance, Handle window) {
   if (!instance.control->field || CtlFindCtlH(GetFocus()) == &instance) return false;
   SetFocus(instance.window);
   return !CtlFindCtlH(window) || CtlFindCtlH(GetFocus()) != &instance;
 }
 
-// The list opens after the press, which a dialog would not see end.
+// Opens the list of choices after the press on its mark is over: a dialog would not see its end.
 bool TakePressOnChoiceMark(const _CtlInstS& instance, int64_t lparam) {
   if (!ChoiceMarkOf(instance).Contains(PointOf(lparam))) return false;
   SetFocus(instance.window);
@@ -236,7 +237,7 @@ void GiveFocusBack(Form* form) {
   if (IsWindowEnabled(current)) {
     SetFocus(current);
   } else if (FormRecoverFocusF(form) == kNotFound) {
-    SetFocus(FormWindowH(form));  // which is for looking only
+    SetFocus(FormWindowH(form));  // the form is for looking only
   }
 }
 
@@ -248,7 +249,7 @@ void ScrollIntoView(const _CtlInstS& instance) {
   Expect(FormShowRectF(form, place.left, place.top, place.Width() + 1, place.Height() + 1), kNotScrolledTo);
 }
 
-// A list that the form has scrolled away from under the pressed button would go on dragging.
+// Ends the press on a list that the form has scrolled away from under the mouse: it would go on dragging.
 void EndPressBeside(Handle list_box) {
   const uint32_t position = GetMessagePos();
   Rect place;
@@ -256,8 +257,8 @@ void EndPressBeside(Handle list_box) {
     PostMessageW(list_box, WM_LBUTTONUP, 0, position);
 }
 
-// A combo box and its edit both come here for one move, and handlers may send the focus on: only a control
-// that still has it counts.
+// Makes the field of the control that has got the focus the current one. A combo box and its edit both come
+// here for one move, and handlers may send the focus on: only a control that still has it counts.
 void FollowFocus(_CtlInstS& instance) {
   const Ref living(&instance);
   const auto has_focus = [&] { return living && CtlFindCtlH(GetFocus()) == &instance; };

@@ -18,23 +18,24 @@ struct _VsEdtS {
 
   screens::TextPlace anchor;       // the fixed end of a selection
   bool is_dragging = false;        // the mouse moves the other end
-  bool selection_follows = false;  // the cursor does, when the scroll that a key has posted is done
-  char16_t first_half = 0;         // typed, of a character that takes two units
+  bool selection_follows = false;  // the cursor takes it along when the scroll that a key has posted is done
+  char16_t first_half = 0;         // of a typed character that takes two units
 };
 
 namespace editors {
 
-// Callbacks and accelerators may close the window: the record stays while it is held. Null for a bad handle.
+// An editor's record stays while it is held: callbacks and accelerators may close its window. HoldEditor
+// returns null for a bad handle.
 using HeldEditor = std::shared_ptr<_VsEdtS>;
 HeldEditor HoldEditor(const void* handle);
 
 inline constexpr uint32_t kKeyClose = siblings::kWithControl | 4 * siblings::kKeyF1;
 
-void Refresh(_VsEdtS& editor);     // scroll bar, changed cells, caret
+void Refresh(_VsEdtS& editor);     // updates scroll bar, changed cells and caret
 void PlaceCaret(_VsEdtS& editor);  // scrolls sideways to bring it into view
 void ProcessKey(_VsEdtS& editor, uint32_t code);
 
-void SelectUpTo(_VsEdtS& editor, screens::TextPlace place);  // from the anchor
+void SelectUpTo(_VsEdtS& editor, screens::TextPlace place);  // from the anchor on
 void DropSelection(_VsEdtS& editor);
 void DeleteSelection(_VsEdtS& editor);
 // Whether the cell is the second of a character's two, where neither cursor nor selection may stop.

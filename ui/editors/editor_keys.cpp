@@ -107,8 +107,8 @@ void Enter(_VsEdtS& editor) {
   editor.is_changed |= Expect(SplitLine(*editor.screen), kNotSplit);
 }
 
-// One or two units take the place of nothing or of one character, unless that would push text out of the
-// line.
+// Writes a character of one or two units at the cursor, in the place of another one unless it is inserted.
+// Nothing happens when that would push text out of the line.
 void Put(_VsEdtS& editor, std::u16string_view character, bool inserts) {
   _VsScrnS& screen = *editor.screen;
   const size_t replaced = inserts ? 0 : CellsOfCharacter(screen);
@@ -138,7 +138,7 @@ void Type(_VsEdtS& editor, char16_t first_half, char16_t unit) {
   Put(editor, std::u16string_view(units, 2).substr(IsSecondHalf(unit) ? 0 : 1), editor.inserts || replaces);
 }
 
-// The keys that leave a selection as it is, and Delete. False for all others.
+// Handles the keys that leave a selection as it is, and Delete. Returns false for all others.
 bool Act(_VsEdtS& editor, uint32_t code) {
   _VsScrnS& screen = *editor.screen;
   switch (code) {

@@ -47,7 +47,8 @@ void TellMainWindowAboutFocus() {
   if (const WindowHandle main = MainWindow()) PostMessageW(main, WM_SETFOCUS, 0, 0);
 }
 
-// Buttons of the host follow the actions, which depend on what is in front of the user.
+// Tells the host that the state of actions may have changed: it depends on what is in front of the user, and
+// buttons follow it.
 void TellThatActionsChange() {
   if (const WindowHandle main = MainWindow()) PostMessageW(main, PRGM_INFOCHANGED, 0, 0);
 }
@@ -81,7 +82,7 @@ void MoveCaret(const _VsEdtS& editor) {
   SetCaretPos(pixel.x, pixel.y);
 }
 
-// The message carries only 16 bits of it.
+// The position of a dragged thumb, of which the message carries only 16 bits.
 int32_t ThumbPosition(WindowHandle window, int32_t bar, uint64_t wparam) {
   ScrollInfo info;
   const bool is_tracked =
@@ -96,7 +97,7 @@ void ScrollToColumn(_VsEdtS& editor, int64_t wanted) {
   MoveCaret(editor);
 }
 
-// As far as the text goes.
+// Scrolls until so many lines are above the screen, as far as the text goes.
 void ScrollToPosition(_VsEdtS& editor, int64_t lines_above) {
   _VsScrnS& screen = *editor.screen;
   if (screen.source.is_writing) return;
@@ -111,7 +112,7 @@ void ScrollToPosition(_VsEdtS& editor, int64_t lines_above) {
   MoveCaret(editor);
 }
 
-// A window to read in shows as much as it has room for.
+// Gives a window that is only for reading as many lines as it has room for.
 void FitScreen(_VsEdtS& editor, uint32_t most_lines) {
   _VsScrnS& screen = *editor.screen;
   const Rect client = ClientArea(editor.window);
@@ -123,7 +124,7 @@ void FitScreen(_VsEdtS& editor, uint32_t most_lines) {
 }
 
 void OnSize(_VsEdtS& editor) {
-  if (editor.is_editable || editor.screen->window != editor.window) return;  // it is being made
+  if (editor.is_editable || editor.screen->window != editor.window) return;  // the window is being made
   FitScreen(editor, ~0u);
   ScrollToColumn(editor, editor.screen->viewport.column);
   ScrollToPosition(editor, std::min(editor.screen->LinesAbove(), LastPosition(*editor.screen)));
@@ -218,7 +219,8 @@ void OnClipboard(_VsEdtS& editor, uint32_t message) {
   Commit(*screen);
 }
 
-// The keys that the program's menu names beside its commands, and the older ones. 0 for any other.
+// The message for a key of the clipboard: those that the program's menu names beside its commands, and the
+// older ones. 0 for any other key.
 uint32_t ClipboardMessageOf(uint32_t code) {
   constexpr auto kControl = [](char letter) { return kWithControl | (letter - 'A' + 1); };
   if (code == kControl('C') || code == (kWithControl | kKeyInsert)) return WM_COPY;
@@ -226,7 +228,7 @@ uint32_t ClipboardMessageOf(uint32_t code) {
   return code == kControl('V') || code == (kWithShift | kKeyInsert) ? WM_PASTE : 0;
 }
 
-// A window to read in has no cursor: the keys move the text.
+// Moves the text by keys in a window that is only for reading, and so has no cursor.
 void ScrollByKey(_VsEdtS& editor, uint32_t code) {
   constexpr struct {
     uint32_t code;
@@ -275,13 +277,13 @@ void Release(const HeldEditor& editor) {
   if (screen.source.editor == editor.get()) screen.source = {};
   if (screen.window == editor->window) screen.window = nullptr;
   Unlist(editor);
-  // Its parent has got the focus, and no use for it.
+  // The parent window has got the focus, and no use for it.
   if (GetFocus() == GetParent(editor->window)) FormRecoverFocusF(FormWithFocusH());
   TellMainWindowAboutFocus();
   TellThatActionsChange();
 }
 
-// True when nothing more is to be done; the answer is 0 then.
+// Handles a message. Returns true when nothing more is to be done; the answer is 0 then.
 bool Receive(const HeldEditor& editor, uint32_t message, uint64_t wparam, int64_t lparam) {
   if (editor->is_closing) return message == WM_CLOSE;
   switch (message) {

@@ -31,7 +31,7 @@ namespace {
 constexpr uint32_t kLinesAreHidden = 740, kFileNotSaved = 741, kFileIsAnother = 742, kMayReplaceOther = 743,
                    kNoRoomForText = 744;
 
-// Which writing of a file it is.
+// Tells whether a file has been written since. It holds the time and size of the last writing.
 using Stamp = std::array<uint32_t, 4>;
 Stamp StampOf(const std::u16string& path) {
   FindData data = {};
@@ -72,7 +72,8 @@ bool UserWantsToSave() {
                           TwoLanguages{u"Sauvegarde", u"Save"}.Now()) == kAnswerOk;
 }
 
-// False when not all of the window's lines could be read, or have a form in the encoding.
+// Makes the file's new content from the window's lines. Returns false when not all of them could be read, or
+// have a form in the encoding.
 bool Compose(_VsScrnS& screen, TextEncoding encoding, FileLines& lines) {
   lines.Begin(encoding);
   std::u16string line;
@@ -92,7 +93,8 @@ bool Write(const std::u16string& path, const std::string& content) {
   return false;
 }
 
-// The first name of the file's folder that nobody has: "data (1).txt".
+// Makes an empty file beside another one, by the first name that nobody has, such as "data (1).txt". Returns
+// its path, or an empty text.
 std::u16string FreeNameBeside(const std::u16string& path) {
   const std::u16string extension(ExtensionOf(path)), stem = path.substr(0, path.size() - extension.size());
   for (char16_t digit = u'1'; digit <= u'9'; ++digit) {
@@ -120,13 +122,13 @@ bool Replace(const std::u16string& path, const std::string& content) {
   return false;
 }
 
-// As the user finds it.
+// The file's name as the user finds it on his computer.
 std::u16string HostName(const std::u16string& path) {
   const HostPath host = ToHostPath(path, PathUse::kNew);
   return host ? Utf16(host.path) : path;
 }
 
-// The text goes into a file of its own, since nothing else has it.
+// Saves the text in a file of its own, since nothing else has it, and tells the user where.
 void KeepText(const OpenFile& file, const std::string& content, uint32_t message) {
   const std::u16string name = HostName(file.path);
   do {
@@ -146,18 +148,18 @@ bool MayReplaceOther(const OpenFile& file) {
 
 void Save(OpenFile& file, _VsScrnS& screen) {
   const bool is_another = StampOf(file.path) != file.stamp;
-  // What has not been read yet is no part of this text any more.
+  // When another program has written the file, what has not been read yet is no part of this text any more.
   const bool is_whole = !screen.source.fetch && !file.hides_text;
   while (!is_another && screen.source.fetch && StepForward(screen) == kSuccess) {
   }
-  const TextStream& stream = file.lines->stream();  // its rest may have told the encoding
+  const TextStream& stream = file.lines->stream();  // the rest of the file may have told the encoding
   const bool is_ascii = stream.is_ascii(), has_failed = stream.has_failed();
   const TextEncoding encoding = stream.encoding();
   file.lines.reset();
 
   FileLines lines(file.path, screen.columns);
   if (is_another) lines.Forget();
-  // What holds nothing but ASCII is as good UTF-8 as ANSI.
+  // A text of nothing but ASCII is as good UTF-8 as ANSI.
   const bool is_composed =
       Compose(screen, encoding, lines) || (is_ascii && Compose(screen, TextEncoding::kPlainUtf8, lines));
   if (!is_composed) {
@@ -202,13 +204,13 @@ ResultCode VswCreateVsBaseFileEdtF(const char16_t* path, WindowHandle parent, _V
   if (!path || !open_files.Current()) return kBadParameter;
   auto stream = TextStream::Open(path, editable ? "r+" : "r");
   if (!stream) return kNotFound;
-  // The current folder may be another one by the time it is saved.
+  // The full path is kept, since the current folder may be another one when the file is saved.
   char16_t full[kPathSize] = {};
   const uint32_t length = GetFullPathNameW(path, kPathSize, full);
   OpenFile& file =
       open_files.Current()->emplace_back(std::make_unique<LineReader>(std::move(stream)),
                                          length > 0 && length < kPathSize ? full : path, after_close);
-  // Before anybody types in vain.
+  // The user is told of lines that don't show in full before he types in vain.
   uint32_t columns = 0;
   if (editable && VsGetVsSizeF(screen, &columns, nullptr) == kSuccess)
     file.hides_text = FileLines(file.path, columns).hide_text();

@@ -34,7 +34,7 @@ std::string BytesOf(const std::u16string& path) {
 
 // ---- Reading
 
-// Without line end and trailing blanks. False at the end of the file.
+// Reads a part of a line, without line end and trailing blanks. Returns false at the end of the file.
 bool LineReader::ReadPiece(std::u16string& piece) {
   piece.assign(kMostPiece + 1, u' ');
   if (!stream_->ReadLine(piece.data(), piece.size())) return false;
@@ -97,7 +97,7 @@ void FileLines::Begin(TextEncoding encoding) {
   keeps_order_ = true;
   for (auto& [hash, alike] : by_text_) alike.taken = 0;
 
-  // New lines end like the first.
+  // New lines end like the first one of the file.
   std::string line_feed;
   EncodeText(u"\n", encoding, line_feed);
   line_end_.clear();
@@ -131,7 +131,7 @@ bool FileLines::Append(const std::u16string& text) {
 }
 
 bool FileLines::End() {
-  // Those at the end are no part of the window's text.
+  // Empty lines at the end of the file are no part of the window's text.
   if (former_text_ != kNone && former_text_ == last_text_) {
     content_.append(bytes_, lines_[last_text_].end);
     hidden_left_ -=

@@ -16,7 +16,8 @@ class LineReader {
  public:
   explicit LineReader(std::unique_ptr<platform::TextStream> stream) : stream_(std::move(stream)) {}
 
-  // Without line end and trailing blanks, and with blanks for its tabs. False at the end of the file.
+  // Reads the next line, without its end and trailing blanks, and with blanks for its tabs. Returns false at
+  // the end of the file.
   bool Read(std::u16string& line);
   bool goes_on() const { return goes_on_; }  // the line just read lacks its end
   const platform::TextStream& stream() const { return *stream_; }
@@ -30,15 +31,15 @@ class LineReader {
 
 class FileLines {
  public:
-  // Of the file as it is now, in a window of so many columns.
+  // Reads the lines of the file as it is now, as a window of so many columns shows them.
   FileLines(const std::u16string& path, uint32_t columns);
   bool hide_text() const { return hidden_ > 0; }
-  void Forget();  // all but how they end
+  void Forget();  // forgets all lines, but not how they end
 
   // These make the file's new content from the texts of its lines.
   void Begin(platform::TextEncoding encoding);
-  bool Append(const std::u16string& text);  // false when a character has no form in the encoding
-  // False when a line that didn't show in full has been changed: nobody knows what it would be now.
+  bool Append(const std::u16string& text);  // returns false when a character has no form in the encoding
+  // Returns false when a line that didn't show in full has been changed: nobody knows what it would be now.
   bool End();
   const std::string& content() const { return content_; }
 
@@ -52,17 +53,17 @@ class FileLines {
     size_t taken = 0;
   };
   static constexpr size_t kNone = ~size_t{0};
-  size_t TakeLineWith(std::u16string_view text);  // the next that showed it
+  size_t TakeLineWith(std::u16string_view text);  // the next one that showed this text
 
   std::string bytes_, first_line_;
   std::vector<Line> lines_;
-  std::unordered_map<size_t, Alike> by_text_;  // by its hash
-  size_t last_text_ = kNone;                   // only empty lines follow
+  std::unordered_map<size_t, Alike> by_text_;  // by the hash of the text that was shown
+  size_t last_text_ = kNone;                   // the last that isn't empty
   size_t hidden_ = 0;                          // lines that don't show in full
 
   platform::TextEncoding encoding_ = {};
   std::string content_, empty_lines_, line_end_;
-  size_t former_ = kNone, former_text_ = kNone;  // lines just appended
+  size_t former_ = kNone, former_text_ = kNone;  // which line of the file was appended last, and with a text
   size_t hidden_left_ = 0;
   bool keeps_order_ = true;
 };

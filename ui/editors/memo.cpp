@@ -36,7 +36,7 @@ std::u16string TitleFor(const _FldS& field) {
   return title;
 }
 
-// A handler may refuse the text by putting the former value back.
+// Gives the field its new text. A handler may refuse that by putting the former value back.
 void Enter(std::u16string_view text, _VsScrnS* screen, _FldS& field, uint32_t reason) {
   const FieldRef living(&field);
   const std::u16string value = WithFormerLineEnds(text, field.Value().Text());
@@ -49,7 +49,7 @@ void Enter(std::u16string_view text, _VsScrnS* screen, _FldS& field, uint32_t re
 
 // ---- The memo window
 
-// It belongs to the opener, who outlasts the window.
+// What the memo window works on. It belongs to the opener, who outlasts the window.
 struct Memo {
   FieldRef field;
   std::u16string text;
@@ -114,7 +114,7 @@ void AskAndClose(Memo& memo) {
 }
 
 void OnCommand(Memo& memo, uint64_t wparam, int64_t lparam) {
-  if (lparam && AsHandle(lparam) == memo.edit) return;  // a notification
+  if (lparam && AsHandle(lparam) == memo.edit) return;  // a notification of the edit window
   if (LowWord(wparam) == kSaveAndQuit) {
     memo.wants_saving = true;
     Close(memo);
@@ -200,7 +200,8 @@ bool CreateMemoWindow(Memo& memo, WindowHandle owner, const std::u16string& titl
   return false;
 }
 
-// The program's loop serves one thread only, and dispatches nothing without a main window.
+// Whether the program's message loop serves this window: it serves one thread only, and dispatches nothing
+// without a main window.
 bool DoesProgramLoopRun(WindowHandle window) {
   constexpr uint32_t kProbe = WM_USER;
   if (!MainWindow()) return false;
@@ -211,7 +212,8 @@ bool DoesProgramLoopRun(WindowHandle window) {
   return !PeekMessageW(left, window, kProbe, kProbe, PM_REMOVE);
 }
 
-// Until the window is gone or the program is to end. The message to quit is there again afterwards.
+// Runs messages until the window is gone or the program is to end. The message to quit is there again
+// afterwards.
 void RunLoop(const Memo& memo) {
   const Handle accelerators = LoadAcceleratorsW(nullptr, u"MEMO_ACC");
   if (!accelerators) ReportAndBreak(kNotFound, kNoAccelerators);
@@ -238,7 +240,7 @@ std::u16string_view UnreadText(const MemoEditing& editing) {
   return text.substr(std::min<size_t>(editing.fetched, text.size()));
 }
 
-// What one line of the screen shows of the value, and all that it stands for: the end of the line, too,
+// What one line of the screen shows of the value, and all that this stands for: the end of the line, too,
 // unless the screen had no room for the rest.
 struct Part {
   std::u16string_view text, whole;
@@ -256,7 +258,8 @@ Part FirstPart(std::u16string_view value, uint32_t columns) {
   return {line, value.substr(0, line.size() + line_end)};
 }
 
-// The lines of the screen as parts of the value. Those before and behind the change are what they were.
+// Makes the new value from the screen's text. Lines before and after the change stay the parts of the former
+// value that they showed.
 std::u16string Compose(std::u16string_view screen_text, std::u16string_view former, uint32_t columns,
                        bool is_whole) {
   std::vector<Part> parts;
@@ -288,7 +291,7 @@ std::u16string Compose(std::u16string_view screen_text, std::u16string_view form
   return text;
 }
 
-// What the value would become; false when that is too long. The screen stays where it is.
+// Gives what the value would become. Returns false when that is too long. The screen stays where it is.
 bool GetEditedText(const MemoEditing& editing, std::u16string& text) {
   const HeldScreen screen = Hold(editing.screen);
   if (!screen || !editing.field) return false;
@@ -336,7 +339,7 @@ ResultCode FldOpenMemoEdtF(WindowHandle window, _VsScrnS* screen, _FldS* field) 
   DestroyWindow(memo.window);
 
   if (memo.has_new_text && memo.field) {
-    // Where the field has one line, a Return or Tab behind the text would be kept unseen.
+    // In a field of one line, a Return or Tab after the text would be kept unseen.
     if (field->type != kFldMemo) memo.text.erase(memo.text.find_last_not_of(u" \t\r\n") + 1);
     Enter(memo.text.c_str(), screen, *field, kReasonCaller);
   }
@@ -355,7 +358,7 @@ ResultCode FldOpenMemoInVsF(WindowHandle parent, _VsScrnS* form_screen, _FldS* f
   _VsScrnS* screen = VsCreateScrnH(columns, lines, kVsOverflows);
   if (!screen) return kOutOfMemory;
   MemoEditing& editing = *Editing();
-  // A password is replaced, not continued.
+  // A password is replaced, not continued: so none of it is fetched.
   const uint32_t fetched = field->Has(kAttrEchoOff) ? field->value_size : 0;
   editing = {.field = living, .screen = screen, .form_screen = form_screen, .fetched = fetched};
   const ResultCode result =

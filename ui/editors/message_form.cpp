@@ -46,13 +46,13 @@ struct MessageForm {
   HeldScreen screen;
   WindowHandle window = nullptr, area = nullptr;
   WindowHandle disabled_owner = nullptr;
-  std::vector<WindowHandle> buttons;  // their ids are their answers
+  std::vector<WindowHandle> buttons;  // their ids are the answers of the form
   WindowProcedure button_procedure = nullptr;
   Handle icon = nullptr;
   Point icon_place;
   Position last_origin;
 
-  const char16_t* group = nullptr;  // null without input
+  const char16_t* group = nullptr;  // null when the form asks for nothing
   _GrpInstS* instance = nullptr;
   Form* extension = nullptr;
 
@@ -62,7 +62,7 @@ struct MessageForm {
 };
 InstanceTable<std::vector<MessageForm*>> open_forms;
 
-// Of the form's window, its text area or one of its buttons.
+// The form with that window, text area or button.
 MessageForm* FormOf(WindowHandle window) {
   if (!window || !open_forms.Current()) return nullptr;
   for (MessageForm* form : *open_forms.Current())
@@ -126,7 +126,7 @@ Layout LayOut(const _VsScrnS& screen, int32_t buttons, bool has_icon) {
   AdjustWindowRectEx(frame, kFormStyle, false, 0);
   layout.window = {frame.Width() + 1, frame.Height() + 1};
 
-  // Of the room for two bars that is left on the desktop, the form's own may take one.
+  // The layout leaves room for two scroll bars on the desktop, of which the form's own may take one.
   const Point bar = {GetSystemMetrics(SM_CXVSCROLL), GetSystemMetrics(SM_CYHSCROLL)};
   const Point excess = {std::max(layout.window.x - (GetSystemMetrics(SM_CXSCREEN) - 2 * bar.x), 0),
                         std::max(layout.window.y - (GetSystemMetrics(SM_CYSCREEN) - 2 * bar.y), 0)};
@@ -171,7 +171,8 @@ bool CreateButtons(MessageForm& form, const Layout& layout, int32_t count) {
   return true;
 }
 
-// They stay hidden until all are there, so none of them needs its form before the form knows it.
+// Makes the windows of a form. They stay hidden until all are there, so none of them needs its form before
+// the form knows it.
 bool CreateWindows(MessageForm& form, WindowHandle parent, const char16_t* title, int32_t buttons) {
   _VsScrnS& screen = *form.screen;
   const Layout layout = LayOut(screen, buttons, form.icon);
@@ -232,7 +233,7 @@ void TakeDown(MessageForm& form) {
   FormExtDetachF(std::exchange(form.extension, nullptr));
   GiveOwnerBack(form);
   DestroyWindow(form.window);
-  // The answers stay in the fields, which an active instance would clear when it goes.
+  // The values that were entered stay in the fields, which an active instance would clear when it goes.
   if (GinstIsCurrentB(form.instance)) GinstGetGrpH(form.instance)->SetActiveGInstV(nullptr);
   if (form.instance) GinstDelGInstF(form.instance, true);
   if (form.screen->window == form.area) form.screen->window = nullptr;
@@ -292,7 +293,8 @@ void OnScroll(MessageForm& form, bool is_vertical, uint64_t wparam) {
   Commit(*form.screen);
 }
 
-// Where there is more text than room, the keys move it rather than the focus.
+// Moves the text by keys where there is more of it than room. Returns false for keys that move the focus
+// instead.
 bool ScrollByKey(MessageForm& form, uint32_t code) {
   const uint64_t end = MakeLong(SB_THUMBPOSITION, std::min(form.last_origin.line, 0xFFFFu));
   const struct {
@@ -312,7 +314,7 @@ bool ScrollByKey(MessageForm& form, uint32_t code) {
   return false;
 }
 
-// False for a key that is the button's own business.
+// Returns false for a key that is the button's own business.
 bool OnButtonKey(MessageForm& form, uint32_t code) {
   if (ScrollByKey(form, code)) return true;
   const bool is_backwards = code == kKeyLeft || code == kKeyUp || code == (kWithShift | kKeyTab);
@@ -325,8 +327,8 @@ bool OnButtonKey(MessageForm& form, uint32_t code) {
   return code == kKeyEnter || code == kKeyEscape || code == (kWithControl | 4) || code == (kWithControl | 16);
 }
 
-// False for a key that is the field's business. Of the program's actions only those for a field may run while
-// the form is open: the others would save, delete or quit behind it.
+// Returns false for a key that is the field's business. Of the program's actions only those for a field may
+// run while the form is open: the others would save, delete or quit behind it.
 bool OnFieldKey(MessageForm& form, uint32_t code) {
   if (code == kKeyEscape) return OnButtonKey(form, code);
   const _ActionS* action = FormShortKeyU(code) ? MenuFindActionByAccKeyH(FormShortKeyU(code)) : nullptr;
@@ -337,7 +339,8 @@ bool OnFieldKey(MessageForm& form, uint32_t code) {
   return true;
 }
 
-// As on a record form: without a box nobody would see an empty field. Neighbours share their edges.
+// Draws boxes around the fields, as on a record form: without one nobody would see an empty field. Neighbours
+// share their edges.
 void PaintBoxes(const MessageForm& form, Handle context) {
   constexpr int32_t kPadding = 2;
   const _VsScrnS& screen = *form.screen;
@@ -414,7 +417,7 @@ int64_t VswProcessVsFormMsgL(WindowHandle window, uint32_t message, uint64_t wpa
     case WM_PAINT:
       Paint(*form, window);
       return 0;
-    case WM_CLOSE:  // the call that runs the form takes it down
+    case WM_CLOSE:  // the call that runs the form destroys its windows
       OnCommand(*form, kAnswerCancel);
       return 0;
     case WM_COMMAND:

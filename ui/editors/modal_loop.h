@@ -5,8 +5,8 @@
 
 namespace editors {
 
-// A message to quit ends it, too, and is posted again. The accelerators, which may be null, serve the window
-// and its children.
+// Dispatches messages until the test holds or the window is gone. A message to quit ends it, too, and is
+// posted again. The accelerators, which may be null, serve the window and its children.
 template <class Test>
 void DispatchUntil(Test is_over, platform::Handle window, platform::Handle accelerators = nullptr) {
   using namespace platform;

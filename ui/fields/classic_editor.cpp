@@ -1,6 +1,6 @@
 // Editing the current classic field of a form. A key changes the field's value, and the cells are drawn from
-// that; caret and selection are the form's. The caret stays within the displayed width, but what lies behind
-// that is text, too, and moves with the rest.
+// that; caret and selection are the form's. The caret stays within the displayed width, but what the value
+// holds beyond that is text, too, and moves with the rest.
 #include <optional>
 
 #include "fields/masks/number_locale.h"
@@ -39,7 +39,7 @@ constexpr uint32_t Control(char letter) { return kWithControl | (letter - 'A' + 
 constexpr uint32_t kKeyPaste = kWithShift | kKeyInsert, kKeyCut = kWithShift | kKeyDelete,
                    kKeyCopy = kWithControl | kKeyInsert, kKeyClearToEnd = Control('E'),
                    kKeySelectAll = Control('A');
-constexpr uint32_t kActionsForDefaults = 64;  // of the program's groups of actions
+constexpr uint32_t kActionsForDefaults = 64;  // one of the program's groups of actions
 constexpr uint32_t kTypedKey = 1;
 
 bool IsControlCharacter(char16_t character) { return character < u' ' || character == 127; }
@@ -54,8 +54,8 @@ bool Refuse() {
   return false;
 }
 
-// The current field for the time of one key. Positions count from 0 in the value; the caret may stand behind
-// the last displayed one. What answers false has been refused.
+// The current field for the time of one key. Positions count from 0 in the value; the caret may stand after
+// the last displayed one. A key is refused where false is returned.
 class Editor {
  public:
   Editor(Form* form, _FldS& field) : form_(form), field_(field), living_(&field), edit_(field, true) {
@@ -109,7 +109,7 @@ class Editor {
   bool HasSelection() const { return anchor_ != end_; }
   uint32_t SelectionStart() const { return std::min(anchor_, end_); }
   uint32_t SelectionEnd() const { return std::max(anchor_, end_); }
-  // Who selects all that is shown means the whole value, also where it goes on behind the displayed width.
+  // Who selects all that is shown means the whole value, also where it goes on beyond the displayed width.
   bool HasAllSelected() const {
     return HasSelection() && !IsFormatted() && SelectionStart() == 0 && SelectionEnd() >= Length();
   }
@@ -122,7 +122,7 @@ class Editor {
   bool IsLiteral(uint32_t position) const {
     return IsFormatted() && MaskIsLiteralF(field_.texts[kInputMaskText], position) == 0;
   }
-  // A character of two units is one step.
+  // Whether the position is in the middle of a character of two units, which is one step for the caret.
   bool IsInside(uint32_t position) const {
     return HoldsText() && position > 0 && position < field_.value_size &&
            screens::IsFirstHalf(field_.value[position - 1]) && screens::IsSecondHalf(field_.value[position]);
@@ -150,10 +150,10 @@ class Editor {
     FormClearSelF(form_);
     return FldSetCFldCaretPosF(form_, field_.value_x + position, field_.value_y, 0) == kSuccess;
   }
-  // The end of the selection that is not at the caret stays.
+  // Moves one end of the selection to the position: the end that is not at the caret stays.
   void ExtendTo(uint32_t position) { Select(caret_ == anchor_ ? end_ : anchor_, position, position); }
 
-  // Within the value. False for any other key.
+  // Moves the caret within the value. Returns false for any other key.
   bool Move(uint32_t code) {
     std::optional<uint32_t> target;
     const uint32_t key = code & ~kWithShift;
@@ -170,7 +170,7 @@ class Editor {
     return true;
   }
 
-  // To another field or row. False for any other key.
+  // Leaves for another field or row. Returns false for any other key.
   bool Leave(uint32_t code) {
     if (code == kKeyTab || code == kKeyEnter) {
       FormNextFldF(form_, code == kKeyTab ? kFormStepByTab : kFormStepByEnter);
@@ -197,14 +197,14 @@ class Editor {
     return (field_.type != kFldMemo && HoldsText()) || PointToWindow();
   }
 
-  // That of the memo editor.
+  // Points the user to the window of the memo editor.
   bool PointToWindow() {
     SbarDispFldErrByNoF(kNotDirectlyEditable, &field_);
     if (living_) FldTriggerErrV(&field_, kNotDirectlyEditable);
     return false;
   }
 
-  // Behind the displayed width a text may have more room.
+  // Refuses a character at the end of the displayed width, after which a text may have more room.
   bool RefuseAtEnd() {
     const bool is_plain_text = !field_.Type().kinds && !IsFormatted();
     return is_plain_text && field_.value_size > Width() ? PointToWindow() : Refuse();
@@ -212,7 +212,7 @@ class Editor {
 
   char16_t* NewText() { return field_.NewValue().Characters(); }
 
-  // In a formatted string nothing moves.
+  // Takes characters out. In a formatted string the others don't move up.
   void Remove(uint32_t from, uint32_t to) {
     for (uint32_t position = from; position < to; ++position) {
       if (!IsFormatted()) StrPadRemoveOneChrV(NewText(), field_.value_size, from);
@@ -224,7 +224,7 @@ class Editor {
     if (HasAllSelected()) StrPadBlankToEolV(NewText(), field_.value_size, SelectionEnd());
   }
 
-  // Where a cell's character goes when a justified formatted string moves back under its mask.
+  // The place of a cell's character when a justified formatted string has moved back under its mask.
   uint32_t PlaceOf(uint32_t position) const {
     if (!FormatOf(field_).MovesPlaces()) return position;
     const auto place =
@@ -241,19 +241,20 @@ class Editor {
     end_ = end;
   }
 
-  // The last step of every change: handlers run in it.
+  // Ends a change. It is the last step, since handlers run in it.
   bool Changed(uint32_t caret) {
     edit_.Finish(field_);
     ApplyTyped(field_);
     FldDispValExF(FormScreenH(form_), &field_, 0);
     MoveTo(caret);
     if (living_) AnnounceNewValue(field_, kReasonTyped);
-    // A handler that has given the field another value lets the user type on.
+    // When a handler has given the field another value, the user types on in that.
     if (living_ && FormCurFldH(form_) == &field_ && FormGetSelFldH(form_) == &field_) MoveTo(caret);
     return true;
   }
 
-  // There a key finds nothing to take away, and the value stays as it is, with all that it does not show.
+  // Whether the text ends before the position. There a key finds nothing to take away, and the value stays as
+  // it is, with all that it does not show.
   bool IsBehindText(uint32_t position) const {
     return !IsFormatted() && position >= StrPadFastGetSizeU(field_.value, field_.value_size);
   }
@@ -304,7 +305,7 @@ class Editor {
     return CurrentSettings().decimal_separator;
   }
 
-  // The blanks before a value that stands to the right. Typing moves it to the left, where it can grow.
+  // The blanks before a full value that stands to the right. Typing moves it to the left, where it can grow.
   uint32_t IndentOfFullValue() const {
     const std::u16string_view text = TrimRight({field_.value, field_.value_size});
     return text.empty() || text.size() != Width() ? 0 : static_cast<uint32_t>(text.find_first_not_of(u' '));
@@ -354,7 +355,7 @@ class Editor {
   uint32_t caret_, anchor_, end_;
 };
 
-// A list without a current row gets one, and the user stays in his column.
+// Begins a row in a list that has no current one, and keeps the user in his column.
 ResultCode BeginRow(Form* form) {
   const FieldRef field(FormCurFldH(form));
   const ResultCode result = FormRowStartF(form);
@@ -406,7 +407,8 @@ void OnFocus(Form* form) {
   }
 }
 
-// From 0 at the viewport's origin; in a list the line is that of any field.
+// A place of the mouse in cells, from 0 at the viewport's origin, and the field there. In a list the line
+// doesn't matter for the field.
 struct Pointer {
   int32_t column = 0, line = 0;
   uint32_t offset = 0;
@@ -419,7 +421,7 @@ struct Pointer {
   }
 };
 
-// Whether the row under the pointer is the current one afterwards.
+// Handles a click on a row. Returns whether the row under the pointer is the current one afterwards.
 bool ClickRow(Form* form, const Pointer& pointer) {
   const uint32_t row = FormRowAtLineU(form, pointer.line + 1);
   if (row == 0 || row == FormGetCurLineU(form)) return row != 0;

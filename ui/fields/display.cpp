@@ -22,12 +22,13 @@ bool IsSimpleChoice(const _FldS& field) {
   return field.Type().Is(kKindChoice) && !field.Type().Is(kKindMultiple);
 }
 
-// Everything that shows a value as text comes this way, so that no password gets any further.
+// Whether the value may be shown as text. Everything that shows one asks here, so that no password gets any
+// further.
 bool MayBeSeen(const _FldS& field) {
   return !field.Has(kAttrEchoOff) && field.Type().ValueContent() == Content::kText;
 }
 
-// The description of a code goes to `text`, terminated, if there is one.
+// Writes the description of a code to `text`, terminated, if there is one.
 void DescribeChoice(const _FldS& field, std::u16string_view code, char16_t* text, uint32_t length) {
   const char16_t* choices = field.texts[kChoicesText];
   if (!choices) return;
@@ -39,7 +40,8 @@ void DescribeChoice(const _FldS& field, std::u16string_view code, char16_t* text
   CopyCut(text, length + 1, description);
 }
 
-// What stands to the right gives up the blanks before it first, and not its end.
+// Cuts a value to the room for it. One that stands to the right first loses the blanks before it, and not its
+// end.
 std::u16string_view Shorten(const _FldS& field, std::u16string_view value, size_t room) {
   const bool stands_right =
       field.Type().Is(kKindMasked) ||
@@ -63,7 +65,7 @@ void Format(const _FldS& field, const char16_t* value, char16_t* text, uint32_t 
                    length - field.display_size - 1);
 }
 
-// A colour that is none leaves the screen's as it is.
+// Draws the value at the screen's cursor. A colour that is none leaves the screen's as it is.
 void DrawValue(_VsScrnS& screen, const _FldS& field) {
   // The standard colours of a value, white on black, only ask for it to stand out, and forms give it a box.
   constexpr uint32_t kInverse = kVsWhite << 8 | kVsBlack, kPlain = kVsBlack << 8 | kVsWhite;
@@ -72,7 +74,7 @@ void DrawValue(_VsScrnS& screen, const _FldS& field) {
   VsSetBGndColorF(&screen, colours & 0xFF);
   char16_t buffer[kMostDrawn + 1];
   Format(field, field.value, buffer, kMostDrawn);
-  // Up to its full length, so that nothing stays of a longer description.
+  // The text is as long as the field, so that nothing stays of a longer description.
   const std::u16string_view text(buffer, std::min(field.value_size, kMostDrawn));
   FillWithBlanks(buffer + platform::wcslen(buffer), buffer + text.size());
 
@@ -92,7 +94,8 @@ std::u16string TextOnScreen(const _VsScrnS& screen, const _FldS& field) {
   return text;
 }
 
-// Whoever stands in the field of a record form goes on in the new value as if he had just come.
+// Selects the new value when the user stands in its field on a record form, so that he goes on as if he had
+// just come.
 void SelectInForm(const _VsScrnS& screen, const _FldS& field) {
   siblings::Form* form = siblings::FormOfGInstH(field.ActiveInstance());
   if (form && !siblings::FormIsListB(form) && siblings::FormCurFldH(form) == &field &&
@@ -119,7 +122,8 @@ void RedrawInList(_FldS& field) {
   if (form && siblings::FormIsListB(form)) Expect(siblings::FormDispFldF(form, &field), kListNotDrawn);
 }
 
-// Handlers may delete fields on the way: it goes on with the next one that is still there.
+// Draws all fields of a group. Handlers may delete fields meanwhile: it goes on with the next one that is
+// still there.
 template <class Draw>
 ResultCode DrawGroup(const char16_t* group_name, Draw draw) {
   const KXGrp* group = group_name ? KXGrp::FindGrpPo(group_name) : nullptr;

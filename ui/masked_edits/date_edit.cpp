@@ -31,7 +31,8 @@ constexpr struct NumberZone {
 } kNumberZones[] = {{kYear, 0, 4}, {kMonth, 4, 2},   {kDay, 6, 2},
                     {kHour, 8, 2}, {kMinute, 10, 2}, {kSecond, 12, 2}};
 
-// Leading blanks are skipped; the first other character that is no digit ends the number.
+// The number at the start of a text. Leading blanks are skipped; the first other character that is no digit
+// ends it.
 int32_t NumberOf(std::u16string_view text) {
   int32_t number = 0;
   for (const char16_t digit : TrimLeft(text)) {
@@ -99,7 +100,8 @@ struct _FmtDateS : WindowRecord<_FmtDateS, sizeof(void*)> {
       if (zone != kHour) to.AddLiteral(time_separator);
       to.AddNumber(zone, 2);
     }
-    // The bit alone does not do: plain edits use it for scrolling, and styles come from the repository.
+    // The style's bit alone does not do: plain edits use it for scrolling, and styles come from the
+    // repository.
     if (options & kFmtTwelveHours && !time_texts[kFmtBeforeNoon].empty() &&
         !time_texts[kFmtAfterNoon].empty()) {
       to.AddLiteral(kBlank);
@@ -120,8 +122,8 @@ struct _FmtDateS : WindowRecord<_FmtDateS, sizeof(void*)> {
   char16_t date_separator = u'/', time_separator = u':';
   std::array<std::u16string, 3> time_texts;  // by _FmtTimeTextE
   std::u16string year_last_set;              // all four digits
-  std::u16string typed, before;              // into the date, without a pause, and what stood there
-  int32_t typed_from = 0, typed_to = 0;      // where the caret was, and is
+  std::u16string typed, before;              // what was typed into the date in one go, and the text before
+  int32_t typed_from = 0, typed_to = 0;      // the caret before and after that
   Layout layout;
 };
 
@@ -191,7 +193,8 @@ void DateEdit::Tell(uint32_t code) const {
   edit_->Notify(code);
 }
 
-// The hour is carried over by its value, since the clock or its designators may be others afterwards.
+// Makes the mask anew. The hour is carried over by its value, since the clock or its designators may be
+// others afterwards.
 void DateEdit::Rebuild(std::u16string_view hour) const {
   date_->LayOut();
   date_->typed.clear();
@@ -202,8 +205,8 @@ void DateEdit::Rebuild(std::u16string_view hour) const {
 
 // ---- The value
 
-// Null when the zone begins with neither initial. Designators with the same initial are told apart by the
-// rest.
+// The designator that the day half shows; null when the zone begins with neither initial. Designators with
+// the same initial are told apart by the rest.
 const std::u16string* DateEdit::ShownDesignator() const {
   const std::u16string shown = Read(kDayHalf);
   const std::u16string &before = date_->time_texts[kFmtBeforeNoon], &after = date_->time_texts[kFmtAfterNoon];
@@ -212,7 +215,7 @@ const std::u16string* DateEdit::ShownDesignator() const {
   return after[0] == shown[0] ? &after : nullptr;
 }
 
-// From 0 to 23, whatever the clock; or blanks.
+// The hour from 0 to 23, whatever clock is shown; or blanks.
 std::u16string DateEdit::Hour() const {
   const std::u16string shown = Read(kHour);
   if (!date_->layout.Has(kDayHalf) || IsBlank(shown)) return shown;
@@ -262,7 +265,8 @@ void DateEdit::SetTimeText(uint64_t which, std::u16string_view text) const {
   Rebuild(hour);
 }
 
-// In the order of the zones, or with the year in front.
+// Takes a written date or time, in the order of the zones or with the year in front. Returns false for any
+// other text.
 bool DateEdit::Paste(std::u16string_view text) const {
   if (text.size() == kFmtDateLength && text.find_first_not_of(u"0123456789 ") == text.npos) {
     SetValue(text);
@@ -302,14 +306,16 @@ bool DateEdit::IsSeparator(char16_t character) const {
          character == date_->time_separator;
 }
 
-// Where a time follows, the other separators lead to it or stand in it.
+// Whether a separator leads to another part of the date. Where a time follows, some lead to that or stand in
+// it.
 bool DateEdit::StaysInDate(char16_t separator) const {
   const Zone zone = ZoneOfCaret();
   return !date_->layout.Has(kHour) || separator == u'/' || separator == u'-' ||
          (zone < kHour && separator != kBlank && separator != u':');
 }
 
-// Whoever types a whole date over another may begin in its middle: it has three parts, or more than are left.
+// Whether a date of its own has been typed over another one, as it may be from the middle of that: it has
+// three parts, or more than are left.
 bool DateEdit::IsDateOfItsOwn() const {
   const _FmtDateS& date = *date_;
   const int32_t hour = date.layout.zones[kHour].start;
@@ -340,7 +346,7 @@ int64_t DateEdit::Type(char16_t character) const {
   }
   if (is_digit && !date.typed.empty() && IsSeparator(date.typed.back()) && !edit_->HasStyle(ES_READONLY)) {
     if (IsDateOfItsOwn()) BeginAgain();
-    // It takes the place of the whole part.
+    // The digit takes the place of the whole part.
     if (const Zone zone = ZoneOfCaret(); zone < kHour && edit_->caret == date.layout.zones[zone].start)
       Write(zone, u"");
   }
@@ -356,13 +362,13 @@ int64_t DateEdit::Type(char16_t character) const {
   return answer;
 }
 
-// It ends the zone at the caret, unless the last digit has done so.
+// Handles a separator. It ends the zone at the caret, unless the last digit has done so.
 void DateEdit::TypeSeparator() const {
   const Zone zone = ZoneOfCaret();
   if (zone >= kDayHalf || edit_->HasStyle(ES_READONLY) || edit_->HasSelection()) return;
   const auto [start, length] = date_->layout.zones[zone];
   if (edit_->caret == start) return;
-  // Digits that were typed between others are no part.
+  // Digits that were typed between others don't make a part.
   const std::u16string shown = Read(zone), typed = shown.substr(0, edit_->caret - start);
   const bool is_between = date_->typed_from > start && !IsBlank(shown.substr(typed.size()));
   Write(zone, is_between ? u"" : typed);
@@ -371,7 +377,7 @@ void DateEdit::TypeSeparator() const {
   Complete(zone);
 }
 
-// An empty text, or one with gaps, stays for the user to fill.
+// Completes the number of a zone. An empty text, or one with gaps, stays for the user to fill.
 void DateEdit::CompleteNumber(Zone zone) const {
   const std::u16string typed = Read(zone);
   std::u16string digits(TrimLeft(TrimRight(typed)));
@@ -397,7 +403,7 @@ void DateEdit::Complete(Zone zone) const {
   zone == kDayHalf ? CompleteDayHalf() : CompleteNumber(zone);
 }
 
-// Whoever gives the hour need not give the minute and the second.
+// Completes what the user has left out. Whoever gives the hour need not give the minute and the second.
 void DateEdit::CompleteAll() const {
   Complete(ZoneOfCaret());
   for (const auto& [given, missing] : {std::pair(kHour, kMinute), std::pair(kMinute, kSecond)}) {
@@ -476,7 +482,7 @@ int64_t DateEdit::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
   return CtlFmtWndProcL(window_, message, wparam, lparam);
 }
 
-// The masked edit starts without the window's text.
+// Makes both records of a window. The masked edit starts without the window's text.
 int64_t Create(Handle window, CreateRecord creation) {
   const auto date = std::make_shared<_FmtDateS>();
   date->options = static_cast<uint32_t>(GetWindowLongW(window, GWL_STYLE));

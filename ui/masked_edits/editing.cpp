@@ -209,7 +209,7 @@ void _FmtCtlS::Release(int32_t x) {
   if (anchor == end) Deselect();
 }
 
-// Literals belong to a word here, and so does the blank that ends it.
+// Selects the word under the mouse. Literals belong to it here, and so does the blank that ends it.
 void _FmtCtlS::SelectWord(int32_t x) {
   Deselect();
   const int32_t first = content.FirstEditable(), last = content.LastEditable(), filled = content.LastFilled();

@@ -25,7 +25,7 @@ constexpr uint64_t kMostLength = 0xFFFF;
 struct Call {
   std::u16string_view Text() const { return TextOrEmpty(reinterpret_cast<const char16_t*>(lparam)); }
   int32_t X() const { return SignedLowWord(lparam); }
-  // Into the buffer of lparam, whose size is wparam.
+  // Copies a text into the buffer of lparam, whose size is wparam.
   void AnswerText(std::u16string_view text) {
     if (lparam) answer = CopyCut(reinterpret_cast<char16_t*>(lparam), wparam, text);
   }
@@ -105,7 +105,7 @@ void PressKey(Edit& edit, Call& call) {
   }
 }
 
-// The form may refuse it.
+// Sets the focus to the edit. Returns whether it has got it, since the form may refuse that.
 bool GetsFocus(const Edit& edit) {
   SetFocus(edit.window);
   return edit.HasFocus();
@@ -236,7 +236,7 @@ void Create(Handle window, const CreateRecord* creation) {
 
 }  // namespace
 
-// The messages about lines and undo go to the default procedure, which answers 0.
+// The messages about lines and undo go to the default procedure, which returns 0.
 int64_t CtlFmtWndProcL(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam) {
   if (message == WM_CREATE) {
     Create(window, reinterpret_cast<const CreateRecord*>(lparam));
@@ -252,7 +252,7 @@ int64_t CtlFmtWndProcL(WindowHandle window, uint32_t message, uint64_t wparam, i
   return call.answer;
 }
 
-// A class that stands already stays as it is.
+// Registers the class. One that exists already stays as it is.
 void CtlRegisterFmtCtlClassV(ModuleHandle module) {
   RegisterClassExW({.style = CS_DBLCLKS | CS_PARENTDC | CS_GLOBALCLASS,
                     .procedure = CtlFmtWndProcL,

@@ -13,7 +13,7 @@
 #include "platform/desktop/graphics.h"
 #include "ui/masked_edits/masked_text.h"
 
-// Hangs a shared record on one of a window's own values.
+// Attaches a shared record to a window, at one of the window's own values.
 template <class Record, int32_t kOffset>
 struct WindowRecord {
   using Share = std::shared_ptr<Record>;
@@ -57,7 +57,8 @@ class _FmtCtlS : public WindowRecord<_FmtCtlS, 0> {
   void SetMask(const char16_t* mask);
   void SetLength(int32_t length);
 
-  // These are false for a refused character. It ends a typed text, and nothing comes of one that is pasted.
+  // These return false for a refused character. It ends a typed text, and nothing comes of one that is
+  // pasted.
   bool Type(char16_t character);
   bool Type(std::u16string_view text);
   bool Paste(std::u16string_view text);
@@ -66,7 +67,7 @@ class _FmtCtlS : public WindowRecord<_FmtCtlS, 0> {
 
   void Press(int32_t x, bool with_shift);
   void Drag(int32_t x);
-  void DragOn();  // at a tick of the timer
+  void DragOn();  // goes on with the drag at a tick of the timer
   void Release(int32_t x);
   void SelectWord(int32_t x);
 

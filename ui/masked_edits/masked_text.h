@@ -1,6 +1,6 @@
 // A text of fixed length under a format mask, or under none. It knows nothing of windows.
 //
-//   mask       ##_/##       positions behind the mask's end are editable and take any character
+//   mask       ##_/##       positions after the mask's end are editable and take any character
 //   text       "1 /05"      always length() characters; a blank is an empty position
 //   value      "1 05"       the editable positions alone
 #pragma once
@@ -19,13 +19,13 @@ class MaskedText {
   // ---- Positions
 
   bool IsLiteral(int32_t position) const { return position < std::ssize(literals_) && literals_[position]; }
-  // Whether it is one of the literals that end right before the position.
+  // Whether the character is one of the literals that stand right before the position.
   bool IsLiteralBefore(int32_t position, char16_t character) const;
-  int32_t NextEditable(int32_t position) const;      // at or behind it; length() when there is none
+  int32_t NextEditable(int32_t position) const;      // at or after it; length() when there is none
   int32_t PreviousEditable(int32_t position) const;  // before it; -1 when there is none
   int32_t FirstEditable() const { return NextEditable(0); }
   int32_t LastEditable() const { return PreviousEditable(length()); }
-  int32_t LastFilled() const;  // of the editable ones, or -1
+  int32_t LastFilled() const;  // among the editable ones, or -1
   // Where the word keys lead. Blanks and literals lie between words.
   int32_t NextWord(int32_t position) const;
   int32_t PreviousWord(int32_t position) const;
@@ -38,8 +38,8 @@ class MaskedText {
 
   // ---- Changing. What does not fit is cut.
 
-  // Takes the mask's length, and keeps the value that stood under a former mask. Null or a bad mask leaves
-  // the text as it is, without one.
+  // Sets the mask. The text gets its length, and keeps the value that stood under a former mask. Null or a
+  // bad mask leaves the text as it is, without one.
   void SetMask(const char16_t* mask);
   void SetLength(int32_t length);
   void SetText(std::u16string_view text);  // literals come back where it has blanks or has ended
@@ -48,8 +48,8 @@ class MaskedText {
   void Blank(int32_t start, int32_t end);
   // Whether the character may stand at that editable position. It is given the case that the mask asks for.
   bool Accepts(int32_t position, char16_t& character) const;
-  // From an editable position on: a text with the mask's literals, or with others or none between its letters
-  // and digits. Answers where it ends; -1, with an unchanged text, when it does not fit.
+  // Puts a text in, from an editable position on. It may have the mask's literals, or others or none between
+  // its letters and digits. Returns where it ends; -1, with an unchanged text, when it does not fit.
   int32_t Paste(int32_t position, std::u16string_view text);
 
  private:

@@ -120,7 +120,7 @@ void _FmtCtlS::ShowCaretPosition() {
   if (HasFocus()) caret = content.NextEditable(caret);
   const Ruler ruler(*this);
   const int32_t width = UsableWidth(), former = first_visible_;
-  if (width == 0) return;  // it has not been given its size yet
+  if (width == 0) return;  // the window has not got its size yet
   // A far jump begins near its goal: no more characters show than there are pixels.
   first_visible_ = std::clamp(first_visible_, caret - width - 1, caret + 1);
   while (caret < first_visible_) Scroll(Direction::kLeft, ruler);

@@ -50,8 +50,8 @@ ResultCode DeleteSelection(_VsScrnS& screen) {
   return joined == kDestinationFull ? kSuccess : joined;
 }
 
-// Builds one line at a time. On the screen the cursor's line always holds the rest of the line in which the
-// paste began, so that a failure half way loses nothing.
+// Pastes a text, one line at a time. On the screen the cursor's line always holds the rest of the line in
+// which the paste began, so that a failure half way loses nothing.
 class Paster {
  public:
   explicit Paster(_VsScrnS& screen)
@@ -138,7 +138,7 @@ ResultCode VsCutF(_VsScrnS* handle) {
     const uint32_t position = screen.LinesAbove();
     const ResultCode result = DeleteSelection(screen);
     Expect(result, kNotCut);
-    // Steps behind the end of a text that has become shorter would add empty lines to it.
+    // Steps beyond the end of a text that has become shorter would add empty lines to it.
     while (screen.LinesAbove() < std::min(position, CountLines(screen)))
       if (!Expect(StepForward(screen), kNotBackAfterCut)) break;
     if (screen.LinesAbove() > position) Expect(GoToPosition(screen, position), kNotBackAfterCut);

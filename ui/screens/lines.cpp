@@ -13,7 +13,7 @@ void SetLine(_VsScrnS& screen, uint32_t line, const Row& cells) {
   std::ranges::copy(cells, screen.Change({1, line}).begin());
 }
 
-// The lines from `first` on move, and blank ones come in.
+// These two move the lines from `first` on, and blank ones come in.
 void ShiftUp(_VsScrnS& screen, uint32_t first, uint32_t count = 1) {
   const auto cells = screen.ChangeLines(first, screen.lines);
   std::fill(std::shift_left(cells.begin(), cells.end(), count * screen.columns), cells.end(), screen.Blank());
@@ -53,7 +53,7 @@ ResultCode InsertLine(_VsScrnS& screen, uint32_t line) {
   return kSuccess;
 }
 
-// The window shows lines that have moved without waiting for the caller's commit.
+// Runs an operation that moves lines. The window shows that without waiting for the caller's commit.
 template <class Work>
 ResultCode MoveLines(_VsScrnS* handle, Work work) {
   return WithScreen(handle, [&](_VsScrnS& screen) {
@@ -170,7 +170,7 @@ ResultCode screens::BreakLine(_VsScrnS& screen, const Row& first, const Row& sec
     if (const ResultCode result = InsertLine(screen, line + 1)) return result;
     SetLine(screen, line++, first);
   } else {
-    // The room is made at the top.
+    // At the last line, room is made by moving the others up.
     if (screen.mode != kVsScrolls && !Overflows(screen)) return kBadParameter;
     if (Overflows(screen) && screen.overflow.Push(kAbove, line == 1 ? std::span(first) : screen.Line(1)))
       return kTemporaryFileError;

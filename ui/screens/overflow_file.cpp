@@ -64,7 +64,7 @@ ResultCode OverflowFile::Push(Side side, std::span<const _VsCellS> line) {
   content[0] = std::bit_cast<_VsCellS>(stack.top);
   std::ranges::copy(line, content.begin() + 1);
   if (!Write(record, content.data(), record_size_)) {
-    // Its link to the other free records may be gone: it is given up.
+    // The record's link to the other free ones may be gone: it is given up.
     if (first_free_ > 0) first_free_ = next_free;
     return kTemporaryFileError;
   }

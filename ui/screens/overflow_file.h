@@ -15,7 +15,7 @@ uint32_t LengthOf(std::span<const _VsCellS> line);  // without trailing blanks
 
 enum Side { kAbove, kBelow };
 
-// What fails answers kTemporaryFileError and leaves both stacks as they were.
+// An operation that fails returns kTemporaryFileError and leaves both stacks as they were.
 class OverflowFile {
  public:
   OverflowFile() = default;

@@ -25,7 +25,7 @@ Rect PixelsOf(const _VsScrnS& screen, const Rect& cells) {
 
 Rect AllCells(const _VsScrnS& screen) { return {0, 0, Bounded(screen.columns), Bounded(screen.lines)}; }
 
-// Those that the pixels touch.
+// The cells that the pixels touch.
 Rect CellsUnder(const _VsScrnS& screen, const Rect& pixels) {
   if (pixels.IsEmpty()) return {};
   const Point first = CellOfPixel(screen, {Bounded(pixels.left), Bounded(pixels.top)});
@@ -35,7 +35,7 @@ Rect CellsUnder(const _VsScrnS& screen, const Rect& pixels) {
                       AllCells(screen));
 }
 
-// A run of one colour, from that column on. It ends behind a character of two units, whatever width the font
+// A run of one colour, from that column on. It ends after a character of two units, whatever width the font
 // gives that, so that the next one stands in its cell.
 std::u16string RunAt(std::span<const _VsCellS> cells, int32_t column, int32_t end) {
   std::u16string run;
@@ -57,7 +57,7 @@ uint32_t ColourOnWindow(uint8_t number) {
   return look::Mix(kPalette[number], GetSysColor(COLOR_WINDOWTEXT), is_dark ? 50 : 0);
 }
 
-// What has no colours of its own stands on the window's ground, in the colour of its texts.
+// Draws cells. What has no colours of its own stands on the window's ground, in the colour of its texts.
 void DrawCells(const _VsScrnS& screen, Handle context, const Rect& area, int32_t y_offset, bool is_opaque) {
   for (int32_t line = area.top; line < area.bottom; ++line) {
     const auto cells = screen.Line(line + 1);
@@ -77,7 +77,7 @@ void DrawCells(const _VsScrnS& screen, Handle context, const Rect& area, int32_t
   }
 }
 
-// A rectangle for each line, so that two stretches that meet look like one.
+// Inverts a stretch of text, with a rectangle for each line, so that two stretches that meet look like one.
 void Invert(const _VsScrnS& screen, Handle context, Selection stretch, const Rect& limit,
             int32_t y_offset = 0) {
   if (!stretch.start.IsSet() || !stretch.end.IsSet()) return;

@@ -77,7 +77,7 @@ void SetFont(_VsScrnS& screen, Handle font) {
   screen.leading = metrics.external_leading;
 }
 
-// Null without memory.
+// Returns null without memory.
 HeldScreen AddScreen(Screens& screens, uint32_t columns, uint32_t lines) try {
   if (Planned(Operation::kMalloc).fails) return nullptr;
   auto screen = std::make_shared<_VsScrnS>();

@@ -32,7 +32,7 @@ struct Position {
   bool operator==(const Position&) const = default;
 };
 
-// A cell of the screen as it was at an overflow position.
+// A place in a text: a cell of the screen when that had `overflow` lines above it.
 struct TextPlace {
   uint32_t overflow = 0, column = 0, line = 0;
 
@@ -98,12 +98,12 @@ struct _VsScrnS {
 
 namespace screens {
 
-// Sources, message boxes and painting run other people's code, which may delete the screen: its record stays
-// while it is held. Null for a bad handle; damaged guards are reported.
+// A screen's record stays while it is held. Sources, message boxes and painting run other people's code,
+// which may delete the screen. Hold returns null for a bad handle, and reports damaged guards.
 using HeldScreen = std::shared_ptr<_VsScrnS>;
 HeldScreen Hold(const void* handle);
 
-// What the work answers, kSuccess when that is nothing, or kBadHandle.
+// Returns what the work returns, kSuccess when that is nothing, or kBadHandle without a screen.
 template <class Work>
 ResultCode WithScreen(const void* handle, Work work) {
   const HeldScreen screen = Hold(handle);
@@ -156,23 +156,24 @@ void InsertCell(_VsScrnS& screen, char16_t character);
 void DeleteCells(_VsScrnS& screen, uint32_t count);
 ResultCode AdvanceCursor(_VsScrnS& screen);
 ResultCode NewLine(_VsScrnS& screen);
-// As many units as the line has room for, whatever they mean, but no half of a character. The cursor stays.
-// Answers their number.
+// Writes as many units as the line has room for, whatever they mean, but no half of a character. The cursor
+// stays. Returns their number.
 size_t WriteInLine(_VsScrnS& screen, std::u16string_view text);
 std::u16string_view PartThatFits(std::u16string_view text, uint32_t columns);
-// With the blanks that printing it from column 1 gives for its tabs.
+// The line with the blanks that printing it from column 1 gives for its tabs.
 std::u16string ExpandTabs(std::u16string_view line);
 
 // ---- Lines
 
 // Lets the source write into that line, which is blank.
 void FetchLine(_VsScrnS& screen, uint32_t line);
-// The screen moves over its text by one line; back only when there is one above.
+// These move the screen over its text by one line; back only when there is one above.
 ResultCode StepForward(_VsScrnS& screen);
 ResultCode StepBack(_VsScrnS& screen);
 ResultCode GoToPosition(_VsScrnS& screen, uint32_t lines_above);
 void ScrollUp(_VsScrnS& screen, uint32_t count);
-// Lines leave at its lower end, or come in there. At most as many as a screen may have.
+// Changes the number of lines, at most to what a screen may have. Lines leave at the lower end, or come in
+// there.
 ResultCode SetHeight(_VsScrnS& screen, uint32_t lines);
 
 ResultCode DeleteLine(_VsScrnS& screen);
@@ -181,15 +182,16 @@ ResultCode DeleteLine(_VsScrnS& screen);
 ResultCode BreakLine(_VsScrnS& screen, const Row& first, const Row& second);
 ResultCode SplitLine(_VsScrnS& screen);
 Row RestOfLine(const _VsScrnS& screen);  // from the cursor on, filled up to a whole line
-// Moves the cursor's line behind the text of the one above, which counts as at least `least_length` long.
-// What does not fit is dropped or, with kRefuse, answers kDestinationFull and changes nothing.
+// JoinWithLineAbove puts the cursor's line after the text of the one above, which counts as at least
+// `least_length` long. What does not fit is dropped or, with kRefuse, returns kDestinationFull and changes
+// nothing.
 enum class Overlong { kDrop, kRefuse };
 ResultCode JoinWithLineAbove(_VsScrnS& screen, Overlong overlong, uint32_t least_length = 0);
 
 uint32_t CountLines(const _VsScrnS& screen);  // as far as the text is known
 // Moves the screen until it shows that line of the text, and reads it without trailing blanks.
 ResultCode ReadLine(_VsScrnS& screen, uint32_t text_line, std::u16string& text);
-ResultCode ReadText(_VsScrnS& screen, std::u16string& text);  // a CR behind every line
+ResultCode ReadText(_VsScrnS& screen, std::u16string& text);  // with a CR after every line
 
 // ---- Selection
 

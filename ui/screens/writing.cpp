@@ -81,7 +81,7 @@ ResultCode screens::NewLine(_VsScrnS& screen) {
     ++screen.cursor.line;
     return kSuccess;
   }
-  if (screen.source.is_writing) return kSuccess;  // it has ended the one line that it was asked for
+  if (screen.source.is_writing) return kSuccess;  // the source has ended the one line that it was asked for
   ResultCode result = kSuccess;
   switch (screen.mode) {
     case kVsWraps:
