@@ -57,7 +57,7 @@ Date FromDayNumber(int32_t number) {
 
 // ---- Packets
 
-constexpr _DatePacketS kEarliestPacket = {1980, 1, 1, 0, 0, 0};  // what a text does not give
+constexpr _DatePacketS kEarliestPacket = {1980, 1, 1, 0, 0, 0};  // gives the parts that a text lacks
 
 std::array<uint16_t, 6> Numbers(const _DatePacketS& packet) {
   return std::bit_cast<std::array<uint16_t, 6>>(packet);
@@ -71,7 +71,7 @@ struct DateLayout {
   uint8_t year, month, day;
   uint8_t separators[2];
   uint8_t length;
-  bool names_month;  // and has two digits for the year
+  bool names_month;  // the month is a name, and the year has two digits
 };
 
 const DateLayout& LayoutOf(uint32_t format) {
@@ -84,30 +84,30 @@ const DateLayout& LayoutOf(uint32_t format) {
 
 constexpr std::u16string_view kShortMonths[] = {u"JAN", u"FEV", u"MAR", u"AVR", u"MAI", u"JUN",
                                                 u"JUL", u"AOU", u"SEP", u"OCT", u"NOV", u"DEC"};
-constexpr std::u16string_view kNoMonth = u"000";  // no reader accepts it
+constexpr std::u16string_view kNoMonth = u"000";  // stands for an invalid month; no reader accepts it
 
 char16_t LocaleDateSeparator() { return static_cast<char16_t>(EnvGetConfigInfoI(0)); }
 char16_t LocaleTimeSeparator() { return static_cast<char16_t>(EnvGetConfigInfoI(1)); }
 
 bool IsDateSeparator(char16_t c) { return c == u'/' || c == u'-' || c == LocaleDateSeparator(); }
 
-// The digits from a position on, whatever their number; 0 where there are none.
+// Reads all digits from a position on; returns 0 when there are none.
 uint32_t ReadNumber(std::u16string_view text, size_t position) {
-  constexpr uint32_t kTooLarge = 10000;  // for every part of a date or time
+  constexpr uint32_t kTooLarge = 10000;  // no part of a date or time gets as large
   uint32_t number = 0;
   for (; position < text.size() && platform::iswdigit(text[position]) && number < kTooLarge; ++position)
     number = number * 10 + (text[position] - u'0');
   return number;
 }
 
-// 0 for a name that is none.
+// Returns the month's number, or 0 when no month has this name.
 uint32_t ReadShortMonth(std::u16string_view name) {
   for (uint32_t month = 1; month <= 12; ++month)
     if (platform::EqualNoCase(name, kShortMonths[month - 1])) return month;
   return 0;
 }
 
-// Two digits stand for the years from 1980 to 2079; 0 for more or fewer digits.
+// Reads a year of two digits, which stand for 1980 to 2079. Returns 0 for more or fewer digits.
 uint32_t ReadShortYear(std::u16string_view text) {
   size_t digits = 0;
   while (digits < text.size() && platform::iswdigit(text[digits])) ++digits;
@@ -116,7 +116,7 @@ uint32_t ReadShortYear(std::u16string_view text) {
   return year + (year >= 80 ? 1900 : 2000);
 }
 
-// Reads the date that a text without leading blanks begins with; false when it is invalid.
+// Reads the date that a text without leading blanks begins with; returns false when it is invalid.
 bool ReadDate(std::u16string_view text, uint32_t format, Date& date) {
   const DateLayout& layout = LayoutOf(format);
   if (text.size() < layout.length) return false;
@@ -134,7 +134,7 @@ bool ReadDate(std::u16string_view text, uint32_t format, Date& date) {
   return IsValid(date);
 }
 
-// The last two digits.
+// Writes the last two digits of a number.
 void PutTwoDigits(uint32_t number, char16_t* text) {
   number %= 100;
   text[0] = static_cast<char16_t>(u'0' + number / 10);
@@ -210,7 +210,7 @@ bool IsValidTime(std::u16string_view text) {
   return time.hour <= 23 && time.minute <= 59 && time.second <= 59;
 }
 
-// Reads a valid time.
+// Reads a time that IsValidTime has accepted.
 Time ReadTimeOfDay(std::u16string_view text) {
   Time time = ReadTime(text);
   if (text.size() != kTimeWithHalfLength) return time;
@@ -221,7 +221,7 @@ Time ReadTimeOfDay(std::u16string_view text) {
 
 // ---- XML texts
 
-// Takes an XML text apart from the left. After the first part that is missing nothing is taken any more.
+// Reads an XML date part by part. After the first part that is missing, nothing is read any more.
 class XmlReader {
  public:
   explicit XmlReader(std::u16string_view text) : rest_(text) {}
@@ -346,7 +346,7 @@ ResultCode DatCnvDoubleToStrF(double value, char16_t* buffer, uint32_t size) {
     ++day;
     seconds = 0;
   }
-  if (!(day >= INT32_MIN && day <= INT32_MAX)) {  // also for what is no number
+  if (!(day >= INT32_MIN && day <= INT32_MAX)) {  // NaN is refused here, too
     CopyCut(buffer, size, {});
     return kBadParameter;
   }

@@ -35,7 +35,7 @@ const char16_t* TextOfAtom(const char16_t* atom) {
   return ErrGetTxtF(atom, &text) == kSuccess ? text : nullptr;
 }
 
-// The text for "atom.group.field" or "atom.field", or null.
+// The application's text for "atom.group.field" or else "atom.field", or null when it has neither.
 const char16_t* FindTextOfField(const char16_t* atom, _FldS* field) {
   const char16_t *group_name = nullptr, *field_name = nullptr;
   if (!Expect(FldGetGrpNameF(field, &group_name), Place(Module::ERRDISP, 0x20))) return nullptr;
@@ -49,7 +49,8 @@ const char16_t* FindTextOfField(const char16_t* atom, _FldS* field) {
   return TextOfAtom(name);
 }
 
-// The message of the program's first error about an object (null: of its first error), or null.
+// The message of the first error about an object in the program's list, or of any first error for null.
+// Returns null when there is none.
 const char16_t* FindListedMessage(const void* object) {
   KXErrors* errors = PrgGetErrorListH();
   if (!errors) return nullptr;
@@ -59,7 +60,7 @@ const char16_t* FindListedMessage(const void* object) {
   return nullptr;
 }
 
-// "DD/MM/YYYY". Empty where the month has a name.
+// Tells how dates are typed, such as "DD/MM/YYYY". Returns an empty text where the month has a name.
 std::u16string FormOfDates() {
   constexpr TwoLanguages kYear = {u"AAAA", u"YYYY"}, kDay = {u"JJ", u"DD"};
   const uint32_t order = EnvGetDefDateFormatU();
@@ -80,7 +81,8 @@ std::u16string FormOfTimes() {
   return std::u16string(u"HH") + separator + u"MM" + separator + u"SS";
 }
 
-// " (DD/MM/YYYY)": how the text that was refused is wanted. Empty for other errors.
+// Tells how a refused date or time must be typed, such as " (DD/MM/YYYY)". Returns an empty text for other
+// errors.
 std::u16string WantedForm(ResultCode code, _FldS* field) {
   if (code != kInvalidFieldDate && code != kInvalidFieldTime) return {};
   const bool has_both = field && FldGetTypeU(field) == kFldDateTime;
