@@ -40,7 +40,8 @@ std::vector<Text> FolderNames(Text folder) {
   return names;
 }
 
-// Both paths are full. Empty when the flags allow no way from the base to the file.
+// Returns the path that leads from the base folder to the file, or an empty one when the flags allow no such
+// way. Both paths must be full.
 std::u16string RelativePath(Text file, Text base, uint32_t flags) {
   if (!platform::EqualNoCase(RootOf(file), RootOf(base))) return {};
   std::vector<Text> to = FolderNames(FolderOf(file)), from = FolderNames(base);
@@ -75,7 +76,7 @@ std::u16string AbsolutePath(Text path, Text base) {
     if (last == base.npos) return {};
     base = base.substr(0, last);
   }
-  // Nothing is left of a base that begins at the root of the current drive but that root.
+  // When nothing is left of the base, it began at the root of the current drive.
   return JoinPath(base.empty() ? u"\\" : base, path);
 }
 
