@@ -66,7 +66,8 @@ ResultCode ReadRows(const char16_t* text, std::initializer_list<RepositoryQuery:
   return query.ForEachRow(OnFailure::kInternalError, kNotFetched, [&] { return take_row(query); });
 }
 
-// `fits` is cleared when the row does not go with the atoms that there are.
+// Applies a row of the check-in log. `fits` is cleared when the row does not go with the atoms that there
+// are.
 ResultCode ApplyLogRow(_ModuleS* module, const AtomRow& row, const NewAtom& logged, bool& fits) {
   const uint32_t code = row.log_code.Value();
   if (code < kAtomChanged || code > kAtomAdded) {
@@ -101,7 +102,8 @@ constexpr const char16_t* kWritingTexts[] = {
     u"STRNAME=:STRNAME AND STRTYPE=:STRTYPE"};
 
 struct AtomTransaction {
-  // One that nobody has ended has lost its cursors with their connections.
+  // A transaction that nobody has ended has lost its cursors with their connections, which must not be
+  // reported.
   ~AtomTransaction() {
     for (RepositoryQuery& statement : statements) statement.Close();
   }

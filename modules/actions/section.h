@@ -25,7 +25,7 @@ class SectionWriter {
     Number(static_cast<uint32_t>(text.size()));
     Block(text.data(), text.size() * sizeof(char16_t));
   }
-  // Writes the end mark, and answers the first failure.
+  // Writes the end mark, and returns the first failure.
   ResultCode Finish() {
     Number(0);
     return result_;

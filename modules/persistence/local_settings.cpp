@@ -43,10 +43,11 @@ std::u16string NamePiece(const char16_t* name) {
   return u'_' + piece;
 }
 
-// Earlier releases gave systems whose names differ only behind what their folder has of them one file.
+// A folder has only the beginning of its system's name. Earlier releases let systems whose names differ only
+// after that share one file.
 enum class Naming { kOwn, kShared };
 
-// Empty when there is none.
+// The path of a settings file; empty when there is none.
 std::u16string PathOf(const char16_t* system, const char16_t* program, uint32_t folder, uint32_t level,
                       bool name_only = false, Naming naming = Naming::kOwn) {
   if (NameOf(program).empty() || (!name_only && folder >= FileGetNbOfPathInMPathU(Folders()))) return {};
@@ -81,8 +82,8 @@ struct Copy {
   uint32_t folder;
 };
 
-// Of several with the latest date the first. One whose copying was interrupted is newer than the others, and
-// is none. A shared one counts only where the system has none of its own.
+// Finds the newest copy, and the first of several with the latest date. One whose copying was interrupted is
+// newer than the others, but does not count. A shared one counts only where the system has none of its own.
 std::optional<Copy> FindNewestCopy(const char16_t* system, const char16_t* program, uint32_t level) {
   std::optional<Copy> newest;
   _DatePacketS latest = {};
@@ -143,7 +144,7 @@ ResultCode WriteLocalFiles(const char16_t* system, const char16_t* program, uint
   if (!PersHasAccessLevelItemB(level)) return kSuccess;
   _DatePacketS date;
   EnvGetCurDateV(kAsDatePacket, &date);
-  date.second -= date.second % 2;  // as files keep it
+  date.second -= date.second % 2;  // files keep only even seconds
   ResultCode first_failure = kSuccess;
   for (uint32_t folder = 0; folder < FolderCount(level); ++folder) {
     const std::u16string path = PathOf(system, program, folder, level);
@@ -153,7 +154,7 @@ ResultCode WriteLocalFiles(const char16_t* system, const char16_t* program, uint
   return first_failure;
 }
 
-// Also a shared file, which would come back otherwise.
+// Deletes a shared file, too, which would come back otherwise.
 ResultCode DeleteLocalFiles(const char16_t* system, const char16_t* program, uint32_t level) {
   ResultCode result = kSuccess;
   for (uint32_t folder = 0; folder < FolderCount(level); ++folder) {
