@@ -11,8 +11,8 @@
 
 inline constexpr char16_t kGeneralSection[] = u"WEXHOLM";
 
-// The block of the current data instance, in step with the thread's locale. Without an instance it is one
-// with neutral values, which all threads share and the kernel only reads.
+// Returns the block of the current data instance, in step with the thread's locale. Without an instance it is
+// one with neutral values, which all threads share and the kernel only reads.
 _EnvBlockS& CurrentSettings();
 
 // Takes the locale part from the calling thread's locale. An item that the locale lacks stays as it is.

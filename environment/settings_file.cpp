@@ -80,7 +80,7 @@ bool Exists(const std::u16string& path) {
   return !path.empty() && platform::_waccess_s(path.c_str(), 0) == 0;
 }
 
-// The folder of the kernel's library, without its last separator; empty when it is not known.
+// Returns the folder of the kernel's library, without its last separator; empty when it is not known.
 std::u16string KernelFolder() {
   char16_t file[kPathSize] = {};
   platform::GetModuleFileNameW(platform::KernelModule(), file, kPathSize);
@@ -88,7 +88,7 @@ std::u16string KernelFolder() {
   return std::u16string(file, last == Text::npos ? 0 : last);
 }
 
-// The folder of the installation.
+// Returns the folder of the installation.
 std::u16string RootFolder() {
   std::u16string folder = KernelFolder();
   return folder.substr(0, platform::UpperCase(folder).rfind(u"\\BIN\\ZQWIN64"));
@@ -103,7 +103,7 @@ std::u16string FindSettingsFile() {
   return Exists(beside_kernel) ? beside_kernel : RootFolder() + u"\\BIN\\QRVL.INI";
 }
 
-// The folder two levels above the current one; empty when that does not lie deep enough.
+// Returns the folder two levels above the current one; empty when that does not lie deep enough.
 std::u16string TwoFoldersUp() {
   char16_t current[kPathSize] = {};
   platform::GetCurrentDirectoryW(kPathSize, current);
@@ -138,7 +138,7 @@ class GeneralKeys {
   platform::ProfileSection section_;
 };
 
-// The home folder with its last separator; empty when none can be found.
+// Returns the home folder with its last separator; empty when none can be found.
 std::u16string HomeFolder(const GeneralKeys& keys) {
   std::u16string home(keys.TextOf(u"DIR", kHomeLength));
   if (home.empty()) home = RootFolder();

@@ -100,7 +100,7 @@ uint32_t ReadNumber(std::u16string_view text, size_t position) {
   return number;
 }
 
-// Returns the month's number, or 0 when no month has this name.
+// Returns the number of a month, or 0 when no month has this name.
 uint32_t ReadShortMonth(std::u16string_view name) {
   for (uint32_t month = 1; month <= 12; ++month)
     if (platform::EqualNoCase(name, kShortMonths[month - 1])) return month;
@@ -148,7 +148,7 @@ struct DateText {
   operator std::u16string_view() const { return {characters, length}; }
 };
 
-// A null or empty separator stands for the locale's.
+// Writes a date as text. A null or empty separator stands for the locale's.
 DateText WriteDate(const Date& date, uint32_t format, const char16_t* separator = nullptr) {
   const DateLayout& layout = LayoutOf(format);
   DateText text{{}, layout.length};

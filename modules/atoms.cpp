@@ -91,7 +91,7 @@ void LeaveIndex(_AtomS& atom) {
   ForgetCompiledScript(atom);
 }
 
-// The text that lies in the atom's own block, after its names.
+// Returns the text that lies in the atom's own block, after its names.
 const char16_t* FirstText(const _AtomS& atom) {
   return atom.name_as_written + platform::wcslen(atom.name_as_written) + 1;
 }

@@ -35,7 +35,8 @@ constexpr char16_t kLogQuery[] =
 constexpr uint32_t kAtomTextColumn = 5, kLogTextColumn = 6;
 
 struct AtomRow {
-  // The text has no output, which every fetch would fill with blanks to its whole width.
+  // Makes an atom of the row. Its text has no output, which every fetch would fill with blanks to its whole
+  // width.
   NewAtom Take(_FVSqlS* cursor, uint32_t text_column, uint32_t bank) {
     uint32_t size;
     const auto* bytes = static_cast<const char*>(DbColBytesP(cursor, text_column, &size));
@@ -102,8 +103,8 @@ constexpr const char16_t* kWritingTexts[] = {
     u"STRNAME=:STRNAME AND STRTYPE=:STRTYPE"};
 
 struct AtomTransaction {
-  // A transaction that nobody has ended has lost its cursors with their connections, which must not be
-  // reported.
+  // Closes the statements without a report: when nobody has ended the transaction, their cursors went with
+  // their connections.
   ~AtomTransaction() {
     for (RepositoryQuery& statement : statements) statement.Close();
   }

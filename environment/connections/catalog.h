@@ -43,7 +43,7 @@ struct CatalogOpening {
 ResultCode OpenCatalog(const char16_t* path, CatalogOpening opening, OwnedDescriptor& file,
                        _CatHeaderS& header);
 
-// How many of the records that the header counts are whole in the file.
+// Returns how many of the records that the header counts are whole in the file.
 uint32_t CountWholeRecords(int32_t descriptor, const _CatHeaderS& header);
 
 // Some records of a catalog in memory, scrambled as they are stored.

@@ -27,7 +27,7 @@ inline constexpr size_t kMostNameLength = std::size(_CatEntryS{}.connection_name
 
 using RecordRoom = SecretBytes<kKindU.record_size>;
 
-// A field of a record from outside may lack its terminator.
+// Returns the text in a field of a record, which may lack its terminator when it comes from outside.
 template <size_t Size>
 std::u16string_view TextIn(const char16_t (&field)[Size]) {
   return {field, platform::wcsnlen(field, Size)};

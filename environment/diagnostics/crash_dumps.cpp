@@ -56,7 +56,7 @@ ResultCode WutGetDumpFoldersF(DumpFolders& folders) {
   return kSuccess;
 }
 
-// The program's file name without its extension; empty when it cannot be read.
+// Returns the program's file name without its extension; empty when it cannot be read.
 std::u16string ProcessName() {
   char16_t buffer[kPathSize];
   const std::u16string_view name(buffer, GetModuleBaseNameW(buffer, kPathSize));
@@ -72,7 +72,7 @@ bool IsDumpOf(std::u16string_view process, std::u16string_view name) {
          std::ranges::all_of(numbers.substr(kDumpTimeLength), platform::iswdigit);
 }
 
-// The names of a program's dumps in a folder, the newest last.
+// Returns the names of a program's dumps in a folder, the newest last.
 std::vector<std::u16string> DumpsOf(const std::u16string& process, const std::u16string& folder) {
   std::vector<std::u16string> names;
   FindData found;

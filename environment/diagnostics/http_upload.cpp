@@ -137,7 +137,7 @@ std::u16string TimeOfDump(std::u16string_view path, std::u16string_view process)
   return name.size() < start + kDumpTimeLength ? u"" : std::u16string(name.substr(start, kDumpTimeLength));
 }
 
-// The digest by which the receiver knows a genuine report; empty without the secret.
+// Returns the digest by which the receiver knows a genuine report; empty without the secret.
 std::u16string KeyOf(std::u16string_view time) {
   SecretBytes<kCrashReportWordSize> word;
   if (!ReadSecretOrTell(Secret::kCrashReportWord, word.bytes)) return {};

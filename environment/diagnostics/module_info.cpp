@@ -46,7 +46,7 @@ class VersionData {
 
   bool exists() const { return !block_.empty(); }
 
-  // One of the version data's texts; empty when it is missing.
+  // Returns one of the version data's texts; empty when it is missing.
   std::u16string_view Text(const char16_t* name) const {
     char16_t query[64];
     FormatText(query, std::size(query), u"\\StringFileInfo\\%04x%04x\\%s", translation_[0], translation_[1],

@@ -31,7 +31,7 @@ void WriteAndReport(_BufFileS* file, uint32_t place, Function function, Argument
   });
 }
 
-// The size of the file now, without what waits in the buffer.
+// Returns the size of the file now, without what waits in the buffer.
 uint32_t SizeOnDisk(const _BufFileS* file);
 // Reads exactly these bytes, whatever the buffer and the position hold, and changes neither.
 bool ReadAt(const _BufFileS* file, uint32_t offset, void* buffer, uint32_t size);

@@ -73,7 +73,7 @@ class CheckedReader {
   uint32_t cut_name_size_ = 0, cut_name_most_ = 0;
 };
 
-// What a writer returns after a record.
+// Returns what a writer has to return after a record.
 inline ResultCode WritingResult(const _BufFileS* file) {
   return HasWritingFailed(file) ? kDestinationFull : kSuccess;
 }

@@ -30,7 +30,7 @@ ResultCode HandOut(std::u16string_view text, char16_t** output, ResultCode resul
   return *output ? result : kOutOfMemory;
 }
 
-// The current folder; empty when its path is too long.
+// Returns the current folder; empty when its path is too long.
 std::u16string CurrentFolder() {
   char16_t folder[kPathSize];
   return std::u16string(folder, platform::GetCurrentDirectoryW(kPathSize, folder));
@@ -90,7 +90,8 @@ class TextDecoder {
     return count;
   }
 
-  // There is always room for the result, since no byte gives more than one unit.
+  // Converts bytes, and returns the number of units. There is always room for these, since no byte gives more
+  // than one.
   size_t Convert(const char* bytes, int size) {
     uint32_t code_page = IsUtf8() ? platform::kUtf8 : platform::kAnsi;
     return platform::MultiByteToWideChar(code_page, platform::MB_ERR_INVALID_CHARS, bytes, size, end_, size);

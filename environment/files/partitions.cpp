@@ -67,7 +67,7 @@ class HeaderReader {
   explicit HeaderReader(const _BufFileS* file) : file_(file), file_size_(SizeOnDisk(file)) {}
   uint32_t file_size() const { return file_size_; }
 
-  // The header must lie inside the file.
+  // Reads the header at this offset, which must lie inside the file as a whole.
   bool Read(uint32_t offset, PartitionHeader& header) {
     const bool is_near = offset > 0 && offset - std::exchange(previous_, offset) <= sizeof bytes_ / 2;
     if (offset + kHeaderSize > end_) {

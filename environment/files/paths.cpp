@@ -22,14 +22,14 @@ Text WithoutLastSeparator(Text folder) {
   return folder;
 }
 
-// The drive ("C:") or the share ("\\server\share") that a full path begins with.
+// Returns the drive ("C:") or the share ("\\server\share") that a full path begins with.
 Text RootOf(Text path) {
   if (!path.starts_with(u"\\\\")) return path.substr(0, DriveLength(path));
   size_t server_end = path.find_first_of(kSeparators, 2);
   return server_end == path.npos ? path : path.substr(0, path.find_first_of(kSeparators, server_end + 1));
 }
 
-// The names of a full path's folders, from its root down.
+// Returns the names of a full path's folders, from its root down.
 std::vector<Text> FolderNames(Text folder) {
   std::vector<Text> names;
   for (Text rest = folder.substr(RootOf(folder).size()); !rest.empty();) {
@@ -89,7 +89,8 @@ ResultCode MakeOneFolder(Text folder) {
 
 // ---- Walks
 
-// All entries are read first: the callback may make and delete files, or never return.
+// Returns all entries of a folder. They are read before the first callback, which may make and delete files,
+// or never return.
 std::vector<platform::FindData> EntriesOf(const std::u16string& folder) {
   std::vector<platform::FindData> entries;
   platform::FindData entry;

@@ -9,10 +9,10 @@
 
 inline bool IsPathSeparator(char16_t c) { return c == u'\\' || c == u'/'; }
 
-// The folder and the file name of "C:\a\f.txt" are "C:\a\" and "f.txt"; together they are the path again.
+// For "C:\a\f.txt" these return "C:\a\" and "f.txt"; together they are the path again.
 std::u16string_view FolderOf(std::u16string_view path);
 std::u16string_view FileNameOf(std::u16string_view path);
-// The extension has its point, as in ".txt". It is empty when the file's name has none.
+// Returns the extension with its point, such as ".txt", or an empty text when the file's name has none.
 std::u16string_view ExtensionOf(std::u16string_view path);
 
 // Returns the folder with exactly one "\" at its end, followed by the name. An empty folder adds nothing.

@@ -25,11 +25,11 @@ struct PackedBlock {
   uint16_t header;
   ByteView data;  // the given block itself, or what is in the work area
 };
-// The block must not be empty. The work area has kZipBlockSize bytes, or the block's size where it may not
-// grow.
+// Packs a block, which must not be empty. The work area has kZipBlockSize bytes, or the block's size where it
+// may not grow.
 PackedBlock PackBlock(const Framing& framing, ByteView block, uint8_t* work_area);
 // Returns the size of the block, or nothing when the data is damaged or gives more than the room holds.
 std::optional<uint32_t> UnpackBlock(bool stored, ByteView data, ByteRoom block);
 
-// The work area of the data instance, or null.
+// Returns the work area of the data instance, or null.
 inline uint8_t* WorkArea() { return static_cast<uint8_t*>(ZipGetWorkAreaP()); }

@@ -47,7 +47,7 @@ ResultCode EnsureRoom(KXStreamMemory& memory, uint32_t more) {
   return kSuccess;
 }
 
-// The memory must have room for the data.
+// Appends data to memory that has room for it.
 void Append(KXStreamMemory& memory, const void* data, uint32_t size) {
   const uint32_t position = std::exchange(memory.position, memory.position + size);
   if (memory.bytes) CopyBytes(memory.bytes + position, data, size);

@@ -15,7 +15,7 @@
 // forced to end.
 inline constexpr int64_t kDialogNotAnswered = -1;
 
-// The number of a template in a language. An unknown language stands for English.
+// Returns the number of a template in a language. An unknown language stands for English.
 uint32_t DialogNumber(uint32_t base_number, uint32_t language = EnvGetCurLangU());
 
 // Shows a dialog and returns what its procedure gives to EndDialog. The procedure's first message is
@@ -23,7 +23,7 @@ uint32_t DialogNumber(uint32_t base_number, uint32_t language = EnvGetCurLangU()
 int64_t ShowDialog(uint32_t base_number, WindowHandle owner, platform::DialogProcedure procedure,
                    void* state = nullptr, uint32_t language = EnvGetCurLangU());
 
-// The `state` that ShowDialog was given for this dialog; null for any other window.
+// Returns the `state` that ShowDialog was given for this dialog; null for any other window.
 void* StateOfDialog(WindowHandle dialog);
 template <class State>
 State* DialogState(WindowHandle dialog) {

@@ -18,10 +18,10 @@ struct WindowServiceState {
 };
 extern InstanceTable<WindowServiceState> window_service_states;
 
-// The place of a window in the client coordinates of another one, or in those of the screen for null.
+// Returns the place of a window in the client coordinates of another one, or in those of the screen for null.
 platform::Rect PlaceIn(platform::Handle parent, platform::Handle window);
 
-// The program's main window; null without a data instance.
+// Returns the program's main window; null without a data instance.
 inline WindowHandle MainWindow() {
   _MasterS* master = MisFindCurMasterP();
   return master ? master->main_window : nullptr;

@@ -43,7 +43,7 @@ struct KnownSecrets {
 };
 InstanceTable<KnownSecrets> known_secrets;
 
-// What the current data instance knows of a secret; null without an instance.
+// Returns what the current data instance knows of a secret; null without an instance.
 KnownSecret* Known(Secret secret) {
   uint32_t instance = MisGetCurDataInstIdU();
   if (instance == kNoInstance) return nullptr;

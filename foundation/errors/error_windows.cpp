@@ -67,7 +67,7 @@ void LoneLineFeedsToReturns(char16_t* text) {
 
 const char16_t* OrEmpty(const char16_t* text) { return text ? text : u""; }
 
-// The text above the statement: engine, place, code and message.
+// Returns the text above the statement: engine, place, code and message.
 std::u16string DatabaseErrorHead(int32_t place, int32_t engine_code, const char16_t* message,
                                  const char16_t* engine) {
   GrowingText<kMostHeadLength> head;

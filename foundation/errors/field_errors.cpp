@@ -35,7 +35,7 @@ const char16_t* TextOfAtom(const char16_t* atom) {
   return ErrGetTxtF(atom, &text) == kSuccess ? text : nullptr;
 }
 
-// The application's text for "atom.group.field" or else "atom.field", or null when it has neither.
+// Returns the application's text for "atom.group.field" or else "atom.field", or null when it has neither.
 const char16_t* FindTextOfField(const char16_t* atom, _FldS* field) {
   const char16_t *group_name = nullptr, *field_name = nullptr;
   if (!Expect(FldGetGrpNameF(field, &group_name), Place(Module::ERRDISP, 0x20))) return nullptr;
@@ -49,8 +49,8 @@ const char16_t* FindTextOfField(const char16_t* atom, _FldS* field) {
   return TextOfAtom(name);
 }
 
-// The message of the first error about an object in the program's list, or of any first error for null.
-// Returns null when there is none.
+// Returns the message of the first error about an object in the program's list, or of any first error for
+// null. It is null when there is none.
 const char16_t* FindListedMessage(const void* object) {
   KXErrors* errors = PrgGetErrorListH();
   if (!errors) return nullptr;

@@ -92,7 +92,7 @@ bool IsChildWindow(WindowHandle window) {
   return platform::GetWindowLongPtrW(window, platform::GWL_STYLE) & WS_CHILD;
 }
 
-// The window that has the keyboard, or the top-level window that it is a part of.
+// Returns the window that has the keyboard, or the top-level window that it is a part of.
 WindowHandle FindOwner() {
   WindowHandle focus = platform::GetFocus();
   if (!focus) return MisGetFatherWndH();
@@ -127,7 +127,7 @@ bool HasMainWindow() {
   return master && master->main_window;
 }
 
-// The application's text of that name, or "???" when there is none.
+// Returns the application's text of that name, or "???" when there is none.
 const char16_t* GlobalText(const char16_t* atom, ResultCode& result) {
   const char16_t* text = nullptr;
   result = AtomGetTxtF(atom, 0, &text, kAtomGlobalText);

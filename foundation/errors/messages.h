@@ -17,7 +17,7 @@ int32_t ShowAtomMessage(const char16_t* atom, FormatArguments arguments, uint32_
 // Shows a free text under a title, or under the program's name for null.
 int32_t ShowText(const char16_t* format, const char16_t* title, uint32_t style, FormatArguments arguments);
 
-// The formatter with the parameters that the trace module expects.
+// Formats a text. This is the formatter with the parameters that the trace module expects.
 uint32_t FormatTraceText(const char16_t* format, char16_t* output, uint32_t size, FormatArguments arguments);
 
 // A numbered message of a module's table (null: the kernel's) with the tags replaced.

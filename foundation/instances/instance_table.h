@@ -22,9 +22,11 @@ class InstanceTableBase {
   InstanceTableBase* next_;
 };
 
-// static InstanceTable<State> states;
-// ResultCode FooInitTaskF(uint32_t instance) { return states.Make(instance); }
-// State* state = states.Current();   // null when the calling thread has no instance
+// A module keeps its states in one table, which it uses so:
+//
+//   static InstanceTable<State> states;
+//   ResultCode FooInitTaskF(uint32_t instance) { return states.Make(instance); }
+//   State* state = states.Current();  // null when the calling thread has no instance
 template <class State>
 class InstanceTable final : InstanceTableBase {
  public:

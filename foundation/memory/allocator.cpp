@@ -176,7 +176,7 @@ void TraceBlock(Heap& heap, siblings::TraceChannel* channel, uint32_t message, c
 
 // ---- The chain
 
-// The block that a link leads to, or none when no block lies there.
+// Returns the block that a link leads to, or none when no block lies there.
 inline Entry Follow(Block* link) {
   if (!link) return {};
   FoundBlock found = platform::FindBlock(Behind<void>(link, sizeof(Block)));

@@ -23,8 +23,8 @@ __attribute__((no_sanitize("address", "thread", "vptr"))) bool HasTag(const void
          static_cast<const Record*>(address)->*tag == value;
 }
 
-// The record of a handle, or null when it is not alive or its tag is another one. `Record` has a member `tag`
-// and a constant `kTag`.
+// Returns the record of a handle, or null when it is not alive or its tag is another one. `Record` has a
+// member `tag` and a constant `kTag`.
 template <class Record>
 Record* LiveOrNull(void* handle) {
   using Tag = std::remove_const_t<decltype(Record::kTag)>;

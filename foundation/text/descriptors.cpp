@@ -157,7 +157,7 @@ void ReadAnsiText(const char* ansi, size_t most, char16_t* text, uint32_t size) 
   text[length] = 0;
 }
 
-// The length of hexadecimal text tells the number of bytes.
+// Whether hexadecimal text of this length gives a number of bytes that the member allows.
 bool FitsBytes(const Member& member, size_t length) { return length % 2 == 0 && member.Allows(length / 2); }
 
 ResultCode ReadMember(const Member& member, const uint8_t* place, char16_t* text, uint32_t size) {
@@ -238,7 +238,7 @@ ResultCode WriteMember(const Member& member, uint8_t* place, Text text) {
 
 constexpr uint32_t kNone = 0xFFFFFFFF;
 
-// The place of a name in a list, or kNone. The empty name is never found.
+// Returns the place of a name in a list, or kNone. The empty name is never found.
 uint32_t FindName(const char16_t* const* names, uint32_t count, Text name) {
   if (name.empty()) return kNone;
   for (uint32_t i = 0; i < count; ++i) {

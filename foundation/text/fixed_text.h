@@ -10,7 +10,7 @@
 
 inline constexpr char16_t kBlank = u' ';
 
-// What may stand between the words of a statement.
+// Whether the character may stand between the words of a statement.
 inline bool IsWhiteSpace(char16_t c) { return c == kBlank || c == u'\t' || c == u'\r' || c == u'\n'; }
 
 using platform::TextOrEmpty;
@@ -18,7 +18,7 @@ using platform::TrimLeft;
 using platform::TrimmedLength;
 using platform::TrimRight;
 
-// Nothing happens when the end does not come after the start.
+// Writes blanks up to `end`. Nothing happens when that does not come after the start.
 void FillWithBlanks(char16_t* from, char16_t* end);
 
 // Views a text that callers give with its length, or with kToTerminator.

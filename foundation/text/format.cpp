@@ -107,7 +107,7 @@ void AddCodeAddress(Output& output, const void* address) {
   output.AddWhole(description);
 }
 
-// The end of the name in "%{NAME}": its brace, or the end of a format that has none.
+// Returns the end of the name in "%{NAME}": its brace, or the end of a format that has none.
 const char16_t* FindNameEnd(const char16_t* name) {
   while (*name && *name != u'}') ++name;
   return name;

@@ -40,7 +40,7 @@ struct OtherEntity {
 };
 constexpr OtherEntity kOtherEntities[] = {{u"&brvbar;", 0xA6}, {u"&die;", 0xA8}, {u"&hibar;", 0xAF}};
 
-// The entity of a character, which is empty when the character stands for itself.
+// Returns the entity of a character, which is empty when the character stands for itself.
 std::u16string_view EntityOf(char16_t character) {
   if (character >= kFirstNamed) return character <= 0xFF ? kEntities[kNamed + character - kFirstNamed] : u"";
   size_t markup = kMarkup.find(character);
@@ -56,7 +56,7 @@ char16_t CharacterOf(std::u16string_view entity) {
   return 0;
 }
 
-// The character of a code such as "233;". Returns 0 without digits, or when no single unit holds the
+// Returns the character of a code such as "233;". It is 0 without digits, or when no single unit holds the
 // character.
 char16_t CharacterOfCode(const char16_t* digits) {
   uint32_t code = 0;
@@ -123,7 +123,8 @@ bool WriteEncoded(TextSink& sink, std::u16string_view text) {
   });
 }
 
-// The character of the code that a text such as "_x0020_..." begins with, or 0 when it begins with none.
+// Returns the character of the code that a text such as "_x0020_..." begins with, or 0 when it begins with
+// none.
 char16_t CharacterOfTagCode(std::u16string_view text) {
   if (text.size() < kCodeLength || !text.starts_with(u"_x") || text[kCodeLength - 1] != u'_') return 0;
   uint32_t code = 0;

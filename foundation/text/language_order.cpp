@@ -193,7 +193,7 @@ bool FirstLetterIsCapital(std::u16string_view text) {
   return letter != text.end() && platform::iswupper(*letter);
 }
 
-// A word is written whole or not at all.
+// Writes a word whole or, when it does not fit, not at all. Returns whether it was written.
 bool WriteWord(TextSink& output, std::u16string_view word, bool capital) {
   if (!capital || word.empty() || !platform::iswalpha(word[0])) return output.Write(word);
   return output.HasRoomFor(word.size()) && output.Write(platform::towupper(word[0])) &&

@@ -32,8 +32,8 @@ uint32_t DigitCount(uint64_t value) {
   return count;
 }
 
-// The fraction (below 1) times 10^places, correctly rounded. A double is a 53-bit number over a power of two,
-// so 128 bits hold the product exactly.
+// Returns the fraction (below 1) times 10^places, correctly rounded. A double is a 53-bit number over a power
+// of two, so 128 bits hold the product exactly.
 uint64_t ScaleFraction(double fraction, uint32_t places) {
   constexpr uint64_t kHiddenBit = uint64_t{1} << 52;
   auto bits = std::bit_cast<uint64_t>(fraction);

@@ -11,7 +11,7 @@ constexpr uint32_t At(uint16_t number) { return Place(Module::STRCNV, number); }
 
 uint32_t Length(std::u16string_view text) { return static_cast<uint32_t>(text.size()); }
 
-// The text's first `most` characters; nothing after them is read.
+// Returns the text's first `most` characters; nothing after them is read.
 std::u16string_view Start(const char16_t* text, uint32_t most) {
   return {text, platform::wcsnlen(text, most)};
 }

@@ -62,6 +62,6 @@ struct KeywordPlace {
   explicit operator bool() const { return position != std::u16string_view::npos; }
 };
 
-// The first place where one of the keywords stands as the flags of StrFindKeywordPsz demand.
+// Returns the first place where one of the keywords stands as the flags of StrFindKeywordPsz demand.
 KeywordPlace FindKeyword(std::u16string_view text, std::span<const std::u16string_view> keywords,
                          uint32_t flags);

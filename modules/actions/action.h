@@ -91,7 +91,7 @@ ResultCode LoadActions(_ModuleS* module, const char16_t* system, const char16_t*
 _ActionS* LiveAction(const _ActionS* handle);
 _ActionS* EffectiveOf(const _ActionS* handle);
 
-// The action's own state as kActHidden, kActDisabled and kActChecked.
+// Returns the action's own state as kActHidden, kActDisabled and kActChecked.
 uint32_t StateOf(const _ActionS& action);
 
 enum class Reach { kActionOnly, kWholeChain };

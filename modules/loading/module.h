@@ -59,8 +59,8 @@ struct ModuleKey {
 
 bool IsKernelModule(const _ModuleS& module);
 
-// The name of a local file, without its extension. The folder of a system has only the first 15 characters of
-// its name, so the file carries what would tell two of them apart.
+// Returns the name of a local file, without its extension. The folder of a system has only the first 15
+// characters of its name, so the file carries what would tell two of them apart.
 std::u16string LocalFileName(const char16_t* system, const char16_t* name);
 
 // Whether a program loads the modules of a section: its own section is that one or lies below. Every program

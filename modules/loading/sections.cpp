@@ -58,7 +58,7 @@ void EmptyCards(_ModuleS* module) {
     CardDefDelCardF(std::exchange(card, CardDefModGetNextH(card)));
 }
 
-// The size of a module's name, which the persistence items of its forms carry as their user data.
+// Returns the size of a module's name, which the persistence items of its forms carry as their user data.
 uint32_t NameBytes(const _ModuleS* module) {
   return static_cast<uint32_t>(TextOrEmpty(module->name).size() * sizeof(char16_t));
 }

@@ -62,7 +62,7 @@ _MenuItemS* FindBoundItem(Wanted wanted) {
 // Puts an item that is shown into its father's menu, if he has one.
 void ShowEntry(_MenuItemS& item);
 void RemoveEntry(_MenuItemS& item);  // and its own menu
-// The menu stays on the desktop as it is, but follows no action any more.
+// Parts an item from its menu. That stays on the desktop as it is, but follows no action any more.
 void ForgetMenu(_MenuItemS& item);
 void FollowAction(_MenuItemS& item);
 

@@ -31,7 +31,7 @@ uint32_t FolderCount(uint32_t level) {
   return level == kPersWorkstation ? std::min(count, 1u) : count;
 }
 
-// A user code or console name as a piece of a file name, which cannot lead out of the folder.
+// Returns a user code or console name as a piece of a file name, which cannot lead out of the folder.
 std::u16string NamePiece(const char16_t* name) {
   constexpr std::u16string_view kRefused = u"\\/:*?\"<>|";
   std::u16string piece(NameOf(name, kMostLoginName));
@@ -47,7 +47,7 @@ std::u16string NamePiece(const char16_t* name) {
 // after that share one file.
 enum class Naming { kOwn, kShared };
 
-// The path of a settings file; empty when there is none.
+// Returns the path of a settings file; empty when there is none.
 std::u16string PathOf(const char16_t* system, const char16_t* program, uint32_t folder, uint32_t level,
                       bool name_only = false, Naming naming = Naming::kOwn) {
   if (NameOf(program).empty() || (!name_only && folder >= FileGetNbOfPathInMPathU(Folders()))) return {};
