@@ -11,12 +11,14 @@
 struct CatalogKind {
   std::string_view magic;
   uint32_t record_size;
-  bool is_unicode, uses_aes;
+  bool is_unicode = false, uses_aes = false;
 
   Secret secret() const { return uses_aes ? Secret::kCatalogKey : Secret::kScramblerTable; }
 };
-inline constexpr CatalogKind kKindC{"CAT30000", 648, false, false}, kKindD{"DAT30000", 656, false, true},
-    kKindU{"UAT30000", 1280, true, true};
+inline constexpr CatalogKind kKindC{.magic = "CAT30000", .record_size = 648};
+inline constexpr CatalogKind kKindD{.magic = "DAT30000", .record_size = 656, .uses_aes = true};
+inline constexpr CatalogKind kKindU{
+    .magic = "UAT30000", .record_size = 1280, .is_unicode = true, .uses_aes = true};
 
 // These return one of the three kinds above, or null.
 const CatalogKind* KindOf(const _CatHeaderS& header);

@@ -17,15 +17,15 @@ namespace {
 struct Source {
   const char16_t* setting;
   const char16_t* variable;
-  size_t size;            // bytes, each written as two hexadecimal digits
-  bool one_byte_for_all;  // a setting of one byte stands for `size` equal ones
-  bool is_text = false;   // the setting is a text, and its characters are the bytes
+  size_t size;                    // bytes, each written as two hexadecimal digits
+  bool one_byte_for_all = false;  // a setting of one byte stands for `size` equal ones
+  bool is_text = false;           // the setting is a text, and its characters are the bytes
 };
 constexpr Source kSources[] = {
-    {u"CatalogKey", u"ZQ_CATALOG_KEY", 32, false},
-    {u"ScramblerTable", u"ZQ_SCRAMBLER_TABLE", 8, true},
-    {u"CrashReportWord", u"ZQ_CRASH_REPORT_WORD", 16, false, true},
-    {u"PasswordKey", u"ZQ_PASSWORD_KEY", 32, false},
+    {.setting = u"CatalogKey", .variable = u"ZQ_CATALOG_KEY", .size = 32},
+    {.setting = u"ScramblerTable", .variable = u"ZQ_SCRAMBLER_TABLE", .size = 8, .one_byte_for_all = true},
+    {.setting = u"CrashReportWord", .variable = u"ZQ_CRASH_REPORT_WORD", .size = 16, .is_text = true},
+    {.setting = u"PasswordKey", .variable = u"ZQ_PASSWORD_KEY", .size = 32},
 };
 constexpr size_t kMostBytes = 32;
 

@@ -225,7 +225,14 @@ ResultCode ActAddActionF(_ModuleS* module, uint32_t bank, const char16_t* name, 
   if (!name) return kBadParameter;
   const Texts texts = {TextOrEmpty(tooltip), TextOrEmpty(status_bar_text), TextOrEmpty(button_text),
                        TextOrEmpty(help_text)};
-  const Definition definition = {bank, name, category, id, texts, state, true, true};
+  const Definition definition = {.bank = bank,
+                                 .name = name,
+                                 .category = category,
+                                 .id = id,
+                                 .texts = texts,
+                                 .state = state,
+                                 .made_at_run_time = true,
+                                 .alive = true};
   _ActionS* known = ActFindActionH(bank, name);
   if (!known) return Create(module, definition, Source::kCaller, action);
   if (known->alive) return kAlreadyExists;
