@@ -16,6 +16,7 @@
 #include "foundation/errors/messages.h"
 #include "foundation/text/digits.h"
 #include "foundation/text/fixed_text.h"
+#include "foundation/written_moments.h"
 #include "platform/clock.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/strnum.h"
@@ -86,10 +87,7 @@ constexpr std::u16string_view kShortMonths[] = {u"JAN", u"FEV", u"MAR", u"AVR", 
                                                 u"JUL", u"AOU", u"SEP", u"OCT", u"NOV", u"DEC"};
 constexpr std::u16string_view kNoMonth = u"000";  // stands for an invalid month; no reader accepts it
 
-char16_t LocaleDateSeparator() { return static_cast<char16_t>(EnvGetConfigInfoI(0)); }
-char16_t LocaleTimeSeparator() { return static_cast<char16_t>(EnvGetConfigInfoI(1)); }
-
-bool IsDateSeparator(char16_t c) { return c == u'/' || c == u'-' || c == LocaleDateSeparator(); }
+bool IsDateSeparator(char16_t c) { return c == u'/' || c == u'-' || c == DateSeparator(); }
 
 // Reads all digits from a position on; returns 0 when there are none.
 uint32_t ReadNumber(std::u16string_view text, size_t position) {
@@ -162,7 +160,7 @@ DateText WriteDate(const Date& date, uint32_t format, const char16_t* separator 
     PutTwoDigits(date.year / 100, text.characters + layout.year);
     PutTwoDigits(date.year, text.characters + layout.year + 2);
   }
-  char16_t between = separator && *separator ? *separator : LocaleDateSeparator();
+  char16_t between = separator && *separator ? *separator : DateSeparator();
   for (uint8_t position : layout.separators) text.characters[position] = between;
   return text;
 }
@@ -189,7 +187,7 @@ bool EndsWithHalfOfDay(std::u16string_view text) {
 
 bool AreTimeSeparators(char16_t first, char16_t second) {
   if (first == second && (first == u':' || first == u'-')) return true;
-  char16_t locale = platform::towlower(LocaleTimeSeparator());
+  char16_t locale = platform::towlower(TimeSeparator());
   return platform::towlower(first) == locale && platform::towlower(second) == locale;
 }
 
@@ -380,7 +378,7 @@ void DatCnvSecToTimeStrV(uint32_t seconds, char16_t* buffer, uint32_t length) {
   buffer[0] = 0;
   if (length > 1) StrCnvNumToStrZeroLPadV(seconds / 3600, 2, buffer);
   if (length > 3) {
-    buffer[2] = LocaleTimeSeparator();
+    buffer[2] = TimeSeparator();
     StrCnvNumToStrZeroLPadV(seconds / 60 % 60, 2, buffer + 3);
   }
   if (length > 6) {

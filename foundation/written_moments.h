@@ -18,6 +18,10 @@ using WrittenMoment = std::array<std::u16string, kMomentParts>;
 std::optional<WrittenMoment> ReadWrittenMoment(std::u16string_view text, uint32_t order, bool has_date,
                                                bool has_time);
 
+// These return the separators of the user's locale.
+char16_t DateSeparator();
+char16_t TimeSeparator();
+
 // Returns the four digits of a year. Two digits stand for 1980 to 2079.
 std::u16string WholeYear(std::u16string_view digits);
 

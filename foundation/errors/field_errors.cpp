@@ -6,6 +6,7 @@
 #include "foundation/errors/messages.h"
 #include "foundation/text/fixed_text.h"
 #include "foundation/text/format.h"
+#include "foundation/written_moments.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
@@ -70,15 +71,14 @@ std::u16string FormOfDates() {
   if (order == kYearMonthDay) parts = {kYear.Now(), u"MM", kDay.Now()};
   std::u16string form;
   for (const std::u16string_view part : parts) {
-    if (!form.empty()) form += static_cast<char16_t>(EnvGetConfigInfoI(0));
+    if (!form.empty()) form += DateSeparator();
     form += part;
   }
   return form;
 }
 
 std::u16string FormOfTimes() {
-  const auto separator = static_cast<char16_t>(EnvGetConfigInfoI(1));
-  return std::u16string(u"HH") + separator + u"MM" + separator + u"SS";
+  return std::u16string(u"HH") + TimeSeparator() + u"MM" + TimeSeparator() + u"SS";
 }
 
 // Tells how a refused date or time must be typed, such as " (DD/MM/YYYY)". Returns an empty text for other
