@@ -297,7 +297,7 @@ void* Allocate(uint32_t size, const void* caller) {
   heap->newest = entry;
 
   CountBlock(heap->info, size);
-  TraceBlock(*heap, heap->alloc_channel, 46, entry);
+  TraceBlock(*heap, heap->alloc_channel, kMessageBlockAllocated, entry);
   CheckByPolicy(*heap);
   return data;
 }
@@ -321,7 +321,7 @@ ResultCode Free(Heap& heap, void* data) {
     return kAlreadyFreed;
   }
   UncountBlock(heap.info, found.size);
-  TraceBlock(heap, heap.free_channel, 47, entry);
+  TraceBlock(heap, heap.free_channel, kMessageBlockFreed, entry);
   heap.memory.Give(data, found);
   return kSuccess;
 }
@@ -418,7 +418,7 @@ void MemDispNewBlkV() {
     if (entry.block->state != kNewBlock) return true;
     const void* caller = entry.block->caller;
     BlockText content(entry.block->data(), entry.size);
-    siblings::TraceWriteMsgV(heap->new_block_channel, 1, 0, 141,
+    siblings::TraceWriteMsgV(heap->new_block_channel, 1, 0, kMessageNewBlock,
                              {entry.block->data(), entry.size, caller, caller, content.text()});
     return true;
   });
