@@ -20,7 +20,6 @@ namespace {
 constexpr uint32_t kNotWritten = MainPlace(20), kNotClosed = MainPlace(21), kNotDeleted = MainPlace(22),
                    kNameTooLong = MainPlace(23);
 constexpr uint32_t kMostLoginName = 16;
-constexpr uint32_t kAsDatePacket = 0xFFFFFFFF;
 
 // ---- Names
 
@@ -143,7 +142,7 @@ ResultCode WriteLocalFiles(const char16_t* system, const char16_t* program, uint
   if (FolderCount(level) == 0) return kBadParameter;
   if (!PersHasAccessLevelItemB(level)) return kSuccess;
   _DatePacketS date;
-  EnvGetCurDateV(kAsDatePacket, &date);
+  DatSetToDayDateV(&date);
   date.second -= date.second % 2;  // files keep only even seconds
   ResultCode first_failure = kSuccess;
   for (uint32_t folder = 0; folder < FolderCount(level); ++folder) {
