@@ -6,6 +6,7 @@
 #include "environment/files/checked_reader.h"
 #include "foundation/errors/messages.h"
 #include "foundation/instances/instance_table.h"
+#include "modules/actions/section.h"
 #include "modules/atoms.h"
 #include "platform/code_page.h"
 #include "resources/messages.h"
@@ -19,7 +20,6 @@ constexpr uint32_t kNotBound = AtomPlace(20), kNotDefined = AtomPlace(21), kNotE
                    kNotFetched = AtomPlace(23), kNotClosed = AtomPlace(24), kNotRead = AtomPlace(25),
                    kNotCreated = AtomPlace(26), kOddLanguage = AtomPlace(27), kNotWritten = AtomPlace(28),
                    kWriterNotClosed = AtomPlace(29);
-constexpr uint32_t kRecordMark = 0xFFFFFFFF;
 constexpr uint32_t kAtomsWereWritten = 1;  // among a module's user flags
 
 // ---- Reading rows
@@ -135,12 +135,6 @@ ResultCode WriteRow(RepositoryQuery& statement, const _AtomS& atom, uint32_t typ
   return statement.Check(result, OnFailure::kShow, kNotWritten);
 }
 
-void WriteText(_BufFileS* file, std::u16string_view text) {
-  const auto count = static_cast<uint32_t>(text.size());
-  FileWriteNByteF(file, &count, sizeof count);
-  FileWriteNByteF(file, text.data(), count * sizeof(char16_t));
-}
-
 }  // namespace
 
 ResultCode AtomModLoadAllAtomFromVltF(_ModuleS* module, const char16_t* system, const char16_t* module_name,
@@ -185,17 +179,15 @@ ResultCode AtomModApplyTransLogF(_ModuleS* module, const char16_t* system, const
 
 ResultCode AtomModSaveToUVltF(_ModuleS* module, _BufFileS* file) {
   if (!ModIsHndValidB(module) || !FileValidHndH(file)) return kBadHandle;
+  actions::SectionWriter writer(file);
   for (uint32_t type = 0; type < kAtomTypeCount; ++type) {
-    for (const _AtomS* atom = AtomModFindFirstAtomExH(module, 0, type, true); atom;
+    for (const _AtomS* atom = AtomModFindFirstAtomExH(module, 0, type, true); atom && writer;
          atom = atom->next_in_module) {
-      const uint32_t head[] = {kRecordMark, type, atom->language};
-      FileWriteNByteF(file, head, sizeof head);
-      for (const char16_t* text : {atom->name, atom->name_as_written, atom->text}) WriteText(file, text);
-      if (ResultCode result = WritingResult(file)) return result;
+      writer.Record(std::array{type, atom->language});
+      for (const char16_t* text : {atom->name, atom->name_as_written, atom->text}) writer.Text(text);
     }
   }
-  const uint32_t end = 0;
-  return FileWriteNByteF(file, &end, sizeof end);
+  return writer.Finish();
 }
 
 ResultCode AtomModLoadFromUVltF(_ModuleS* module, _BufFileS* file, char16_t* buffer) {

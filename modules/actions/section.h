@@ -1,4 +1,5 @@
-// Writes a section of a module's file as actions and menu items have it. A CheckedReader reads it back.
+// Writes a section of a module's file as atoms, actions and menu items have it. A CheckedReader reads it
+// back.
 #pragma once
 
 #include <string_view>
