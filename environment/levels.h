@@ -4,8 +4,8 @@
 #include "platform/text.h"
 #include "zqkrnl/env.h"
 
-// What this run's settings are saved under: at the levels 1 to 3 the name of the workstation, user or
-// company, at those for everybody the program's.
+// Returns the name under which this run's settings are saved: at the levels 1 to 3 that of the workstation,
+// user or company, at those for everybody the program's.
 inline const char16_t* NameAtLevel(uint32_t level, const char16_t* program = nullptr) {
   constexpr const char16_t* (*kOwnName[])() = {EnvGetConsoleNamePsz, EnvGetLoginUsrCodePsz,
                                                EnvGetLoginCompanyCodePsz};

@@ -168,7 +168,7 @@ ResultCode Load(_EnvBlockS& block, const char16_t* settings_path) {
   return result;
 }
 
-// Writes the lowest `count` digits to base 62 and answers where they end.
+// Writes the lowest `count` digits to base 62 and returns where they end.
 char16_t* WriteBase62(uint64_t value, size_t count, char16_t* output) {
   constexpr char kDigits[] = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
   for (size_t place = count; place-- > 0; value /= 62) output[place] = kDigits[value % 62];
@@ -324,7 +324,7 @@ void EnvProcessMiniDumpFilesV() {
 
 // ---- Clock and identifiers
 
-// Tick at the instance's start, day, tick now, counter.
+// An identifier is made of the tick at the instance's start, the day, the tick now, and a counter.
 void EnvGetUidV(char16_t* id) {
   if (!id) return ReportMissing(Place(EnvError::kNoIdBuffer));
   *id = 0;

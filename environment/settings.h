@@ -11,16 +11,17 @@
 
 inline constexpr char16_t kGeneralSection[] = u"WEXHOLM";
 
-// The block of the current data instance, in step with the thread's locale. Without an instance: one with
-// neutral values that all threads share, and that the kernel only reads.
+// Returns the block of the current data instance, in step with the thread's locale. Without an instance it is
+// one with neutral values, which all threads share and the kernel only reads.
 _EnvBlockS& CurrentSettings();
 
 // Takes the locale part from the calling thread's locale. An item that the locale lacks stays as it is.
 void ReadLocalePart(_EnvBlockS& block);
-// Fills all that a settings file (null: looked for) decides. kAlreadyShown when no home folder can be found.
+// Fills in all that a settings file decides; for null, the file is looked for. Returns kAlreadyShown when no
+// home folder can be found.
 ResultCode ReadSettingsFile(_EnvBlockS& block, const char16_t* path);
 
-// The Env module's block. It has no clean-up: members free what they own.
+// The Env module's own state. It has no clean-up: members free what they own.
 struct EnvironmentState {
   char16_t language_text[4] = {};
   uint32_t id_tick_base = 0, id_counter = 0;

@@ -80,7 +80,7 @@ bool Exists(const std::u16string& path) {
   return !path.empty() && platform::_waccess_s(path.c_str(), 0) == 0;
 }
 
-// Without its last separator; empty when the kernel's file is not known.
+// Returns the folder of the kernel's library, without its last separator; empty when it is not known.
 std::u16string KernelFolder() {
   char16_t file[kPathSize] = {};
   platform::GetModuleFileNameW(platform::KernelModule(), file, kPathSize);
@@ -88,7 +88,7 @@ std::u16string KernelFolder() {
   return std::u16string(file, last == Text::npos ? 0 : last);
 }
 
-// Of the installation.
+// Returns the folder of the installation.
 std::u16string RootFolder() {
   std::u16string folder = KernelFolder();
   return folder.substr(0, platform::UpperCase(folder).rfind(u"\\BIN\\ZQWIN64"));
@@ -103,7 +103,7 @@ std::u16string FindSettingsFile() {
   return Exists(beside_kernel) ? beside_kernel : RootFolder() + u"\\BIN\\QRVL.INI";
 }
 
-// Empty when the current folder does not lie deep enough.
+// Returns the folder two levels above the current one; empty when that does not lie deep enough.
 std::u16string TwoFoldersUp() {
   char16_t current[kPathSize] = {};
   platform::GetCurrentDirectoryW(kPathSize, current);
@@ -138,7 +138,7 @@ class GeneralKeys {
   platform::ProfileSection section_;
 };
 
-// Empty when there is none.
+// Returns the home folder with its last separator; empty when none can be found.
 std::u16string HomeFolder(const GeneralKeys& keys) {
   std::u16string home(keys.TextOf(u"DIR", kHomeLength));
   if (home.empty()) home = RootFolder();
@@ -180,7 +180,7 @@ const char16_t* SectionOrGeneral(const char16_t* section) { return section ? sec
 ResultCode ReadSettingsFile(_EnvBlockS& block, const char16_t* path) {
   CopyPath(block.settings_path, path ? std::u16string(TrimRight(path)) : FindSettingsFile());
   GeneralKeys keys(block.settings_path);
-  // The numbers come first: the message speaks the user's language.
+  // The numbers come first, since one of them is the language of the message below.
   for (const NumberKey& row : kNumberKeys) block.*row.member = keys.NumberOf(row);
   std::u16string home = HomeFolder(keys);
   if (home.empty()) {

@@ -16,6 +16,7 @@
 #include "foundation/errors/messages.h"
 #include "foundation/text/digits.h"
 #include "foundation/text/fixed_text.h"
+#include "foundation/written_moments.h"
 #include "platform/clock.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/strnum.h"
@@ -57,7 +58,7 @@ Date FromDayNumber(int32_t number) {
 
 // ---- Packets
 
-constexpr _DatePacketS kEarliestPacket = {1980, 1, 1, 0, 0, 0};  // what a text does not give
+constexpr _DatePacketS kEarliestPacket = {1980, 1, 1, 0, 0, 0};  // gives the parts that a text lacks
 
 std::array<uint16_t, 6> Numbers(const _DatePacketS& packet) {
   return std::bit_cast<std::array<uint16_t, 6>>(packet);
@@ -71,7 +72,7 @@ struct DateLayout {
   uint8_t year, month, day;
   uint8_t separators[2];
   uint8_t length;
-  bool names_month;  // and has two digits for the year
+  bool names_month;  // the month is a name, and the year has two digits
 };
 
 const DateLayout& LayoutOf(uint32_t format) {
@@ -84,30 +85,27 @@ const DateLayout& LayoutOf(uint32_t format) {
 
 constexpr std::u16string_view kShortMonths[] = {u"JAN", u"FEV", u"MAR", u"AVR", u"MAI", u"JUN",
                                                 u"JUL", u"AOU", u"SEP", u"OCT", u"NOV", u"DEC"};
-constexpr std::u16string_view kNoMonth = u"000";  // no reader accepts it
+constexpr std::u16string_view kNoMonth = u"000";  // stands for an invalid month; no reader accepts it
 
-char16_t LocaleDateSeparator() { return static_cast<char16_t>(EnvGetConfigInfoI(0)); }
-char16_t LocaleTimeSeparator() { return static_cast<char16_t>(EnvGetConfigInfoI(1)); }
+bool IsDateSeparator(char16_t c) { return c == u'/' || c == u'-' || c == DateSeparator(); }
 
-bool IsDateSeparator(char16_t c) { return c == u'/' || c == u'-' || c == LocaleDateSeparator(); }
-
-// The digits from a position on, whatever their number; 0 where there are none.
+// Reads all digits from a position on; returns 0 when there are none.
 uint32_t ReadNumber(std::u16string_view text, size_t position) {
-  constexpr uint32_t kTooLarge = 10000;  // for every part of a date or time
+  constexpr uint32_t kTooLarge = 10000;  // no part of a date or time gets as large
   uint32_t number = 0;
   for (; position < text.size() && platform::iswdigit(text[position]) && number < kTooLarge; ++position)
     number = number * 10 + (text[position] - u'0');
   return number;
 }
 
-// 0 for a name that is none.
+// Returns the number of a month, or 0 when no month has this name.
 uint32_t ReadShortMonth(std::u16string_view name) {
   for (uint32_t month = 1; month <= 12; ++month)
     if (platform::EqualNoCase(name, kShortMonths[month - 1])) return month;
   return 0;
 }
 
-// Two digits stand for the years from 1980 to 2079; 0 for more or fewer digits.
+// Reads a year of two digits, which stand for 1980 to 2079. Returns 0 for more or fewer digits.
 uint32_t ReadShortYear(std::u16string_view text) {
   size_t digits = 0;
   while (digits < text.size() && platform::iswdigit(text[digits])) ++digits;
@@ -116,7 +114,7 @@ uint32_t ReadShortYear(std::u16string_view text) {
   return year + (year >= 80 ? 1900 : 2000);
 }
 
-// Reads the date that a text without leading blanks begins with; false when it is invalid.
+// Reads the date that a text without leading blanks begins with; returns false when it is invalid.
 bool ReadDate(std::u16string_view text, uint32_t format, Date& date) {
   const DateLayout& layout = LayoutOf(format);
   if (text.size() < layout.length) return false;
@@ -134,7 +132,7 @@ bool ReadDate(std::u16string_view text, uint32_t format, Date& date) {
   return IsValid(date);
 }
 
-// The last two digits.
+// Writes the last two digits of a number.
 void PutTwoDigits(uint32_t number, char16_t* text) {
   number %= 100;
   text[0] = static_cast<char16_t>(u'0' + number / 10);
@@ -148,7 +146,7 @@ struct DateText {
   operator std::u16string_view() const { return {characters, length}; }
 };
 
-// A null or empty separator stands for the locale's.
+// Writes a date as text. A null or empty separator stands for the locale's.
 DateText WriteDate(const Date& date, uint32_t format, const char16_t* separator = nullptr) {
   const DateLayout& layout = LayoutOf(format);
   DateText text{{}, layout.length};
@@ -162,7 +160,7 @@ DateText WriteDate(const Date& date, uint32_t format, const char16_t* separator 
     PutTwoDigits(date.year / 100, text.characters + layout.year);
     PutTwoDigits(date.year, text.characters + layout.year + 2);
   }
-  char16_t between = separator && *separator ? *separator : LocaleDateSeparator();
+  char16_t between = separator && *separator ? *separator : DateSeparator();
   for (uint8_t position : layout.separators) text.characters[position] = between;
   return text;
 }
@@ -189,7 +187,7 @@ bool EndsWithHalfOfDay(std::u16string_view text) {
 
 bool AreTimeSeparators(char16_t first, char16_t second) {
   if (first == second && (first == u':' || first == u'-')) return true;
-  char16_t locale = platform::towlower(LocaleTimeSeparator());
+  char16_t locale = platform::towlower(TimeSeparator());
   return platform::towlower(first) == locale && platform::towlower(second) == locale;
 }
 
@@ -210,7 +208,7 @@ bool IsValidTime(std::u16string_view text) {
   return time.hour <= 23 && time.minute <= 59 && time.second <= 59;
 }
 
-// Reads a valid time.
+// Reads a time that IsValidTime has accepted.
 Time ReadTimeOfDay(std::u16string_view text) {
   Time time = ReadTime(text);
   if (text.size() != kTimeWithHalfLength) return time;
@@ -221,7 +219,7 @@ Time ReadTimeOfDay(std::u16string_view text) {
 
 // ---- XML texts
 
-// Takes an XML text apart from the left. After the first part that is missing nothing is taken any more.
+// Reads an XML date part by part. After the first part that is missing, nothing is read any more.
 class XmlReader {
  public:
   explicit XmlReader(std::u16string_view text) : rest_(text) {}
@@ -346,7 +344,7 @@ ResultCode DatCnvDoubleToStrF(double value, char16_t* buffer, uint32_t size) {
     ++day;
     seconds = 0;
   }
-  if (!(day >= INT32_MIN && day <= INT32_MAX)) {  // also for what is no number
+  if (!(day >= INT32_MIN && day <= INT32_MAX)) {  // NaN is refused here, too
     CopyCut(buffer, size, {});
     return kBadParameter;
   }
@@ -380,7 +378,7 @@ void DatCnvSecToTimeStrV(uint32_t seconds, char16_t* buffer, uint32_t length) {
   buffer[0] = 0;
   if (length > 1) StrCnvNumToStrZeroLPadV(seconds / 3600, 2, buffer);
   if (length > 3) {
-    buffer[2] = LocaleTimeSeparator();
+    buffer[2] = TimeSeparator();
     StrCnvNumToStrZeroLPadV(seconds / 60 % 60, 2, buffer + 3);
   }
   if (length > 6) {

@@ -8,10 +8,6 @@ namespace {
 
 using Text = std::u16string_view;
 
-constexpr uint32_t kDateSeparator = 0, kTimeSeparator = 1;
-
-char16_t SeparatorOfLocale(uint32_t which) { return static_cast<char16_t>(EnvGetConfigInfoI(which)); }
-
 size_t CountDigits(Text text) { return std::min(text.find_first_not_of(u"0123456789"), text.size()); }
 
 std::u16string TakeDigits(Text& text, size_t most = Text::npos) {
@@ -21,9 +17,8 @@ std::u16string TakeDigits(Text& text, size_t most = Text::npos) {
   return digits;
 }
 
-bool TakeSeparator(Text& text, Text usual, uint32_t of_locale) {
-  if (text.empty() || (usual.find(text[0]) == usual.npos && text[0] != SeparatorOfLocale(of_locale)))
-    return false;
+bool TakeSeparator(Text& text, Text usual, char16_t of_locale) {
+  if (text.empty() || (usual.find(text[0]) == usual.npos && text[0] != of_locale)) return false;
   text = TrimLeft(text.substr(1));
   return true;
 }
@@ -46,14 +41,14 @@ bool TakeDate(Text& text, uint32_t order, WrittenMoment& moment) {
   const bool has_no_separators = digits == 6 || digits == 8;
   for (const MomentPart part : PartsInOrder(order)) {
     const bool is_first = part == PartsInOrder(order).front();
-    if (!is_first && !has_no_separators && !TakeSeparator(text, u"/-.", kDateSeparator)) return false;
+    if (!is_first && !has_no_separators && !TakeSeparator(text, u"/-.", DateSeparator())) return false;
     moment[part] = TakeDigits(text, !has_no_separators ? text.size() : part == kYearPart ? digits - 4 : 2);
   }
   moment[kYearPart] = WholeYear(moment[kYearPart]);
   return moment[kYearPart].size() == 4 && PadToTwo(moment[kMonthPart]) && PadToTwo(moment[kDayPart]);
 }
 
-// A lone digit for the minute would be read as either of two.
+// Minutes and seconds need two digits: a lone one could be the first or the second of them.
 bool TakeTime(Text& text, WrittenMoment& moment) {
   const size_t digits = CountDigits(text);
   const bool has_no_separators = digits == 4 || digits == 6;
@@ -61,7 +56,7 @@ bool TakeTime(Text& text, WrittenMoment& moment) {
   if (!PadToTwo(moment[kHourPart])) return false;
   for (const MomentPart part : {kMinutePart, kSecondPart}) {
     if (text.empty()) return true;
-    if (!has_no_separators && !TakeSeparator(text, u":.", kTimeSeparator)) return false;
+    if (!has_no_separators && !TakeSeparator(text, u":.", TimeSeparator())) return false;
     moment[part] = TakeDigits(text, has_no_separators ? 2 : text.size());
     if (moment[part].size() != 2) return false;
   }
@@ -69,6 +64,9 @@ bool TakeTime(Text& text, WrittenMoment& moment) {
 }
 
 }  // namespace
+
+char16_t DateSeparator() { return static_cast<char16_t>(EnvGetConfigInfoI(0)); }
+char16_t TimeSeparator() { return static_cast<char16_t>(EnvGetConfigInfoI(1)); }
 
 std::u16string WholeYear(Text digits) {
   if (digits.size() != 2) return std::u16string(digits);
@@ -88,13 +86,13 @@ std::u16string CompleteMoment(Text text, uint32_t order, bool has_date, bool has
   const std::optional<WrittenMoment> moment = ReadWrittenMoment(text, order, has_date, has_time);
   if (!moment) return {};
   std::u16string whole;
-  const auto add = [&](MomentPart part, uint32_t separator) {
+  const auto add = [&](MomentPart part, char16_t separator) {
     if ((*moment)[part].empty()) return;
-    if (!whole.empty() && !whole.ends_with(kBlank)) whole += SeparatorOfLocale(separator);
+    if (!whole.empty() && !whole.ends_with(kBlank)) whole += separator;
     whole += (*moment)[part];
   };
-  for (const MomentPart part : PartsInOrder(order)) add(part, kDateSeparator);
+  for (const MomentPart part : PartsInOrder(order)) add(part, DateSeparator());
   if (!whole.empty() && !(*moment)[kHourPart].empty()) whole += kBlank;
-  for (const MomentPart part : {kHourPart, kMinutePart, kSecondPart}) add(part, kTimeSeparator);
+  for (const MomentPart part : {kHourPart, kMinutePart, kSecondPart}) add(part, TimeSeparator());
   return whole;
 }

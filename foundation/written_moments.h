@@ -9,16 +9,22 @@
 
 enum MomentPart { kYearPart, kMonthPart, kDayPart, kHourPart, kMinutePart, kSecondPart, kMomentParts };
 
-// Four digits for the year, two for each other part; empty what the text does not tell.
+// The year has four digits, and each other part two. Parts that the text does not tell are empty.
 using WrittenMoment = std::array<std::u16string, kMomentParts>;
 
-// `order` is one of dat.h, for a date that does not begin with its four digits of the year. Nothing for any
-// other text. Whether the calendar has such a day, and the day such a time, is left to the caller.
+// Reads a date or time as people write it, and returns nothing for any other text. `order` is one of dat.h,
+// for a date that does not begin with the four digits of its year. Whether the calendar has such a day, and
+// the day such a time, is left to the caller.
 std::optional<WrittenMoment> ReadWrittenMoment(std::u16string_view text, uint32_t order, bool has_date,
                                                bool has_time);
 
-// Two digits of a year stand for 1980 to 2079.
+// These return the separators of the user's locale.
+char16_t DateSeparator();
+char16_t TimeSeparator();
+
+// Returns the four digits of a year. Two digits stand for 1980 to 2079.
 std::u16string WholeYear(std::u16string_view digits);
 
-// The same moment as dat.h and fields write it; or nothing.
+// Returns a date or time that people have written in the form of dat.h and fields, or an empty text for any
+// other text.
 std::u16string CompleteMoment(std::u16string_view text, uint32_t order, bool has_date, bool has_time);

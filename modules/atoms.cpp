@@ -26,7 +26,7 @@ _AtomS* Live(_AtomS* atom) { return indexes.Current() ? LiveOrNull<_AtomS>(atom)
 
 bool IsList(uint32_t bank, uint32_t type) { return bank < kBankCount && type < kAtomTypeCount; }
 
-// Null without a data instance, and for a bad bank or type.
+// Returns null without a data instance, and for a bad bank or type.
 AtomIndex* IndexOf(uint32_t bank, uint32_t type) {
   AtomIndexes* all = indexes.Current();
   return all && IsList(bank, type) ? &all->of[bank][type] : nullptr;
@@ -43,7 +43,7 @@ _AtomS* FindEffective(const char16_t* name, uint32_t bank, uint32_t type) {
   return name[cut.size()] ? index->Find(std::u16string(cut).c_str()) : nullptr;
 }
 
-// Removed or not.
+// Finds an atom of the module, whether it is removed or not.
 _AtomS* FindInModule(_ModuleS& module, const char16_t* name, uint32_t bank, uint32_t type) {
   if (_AtomS* atom = IndexOf(bank, type)->Find(name, &module)) return atom;
   const ModuleAtoms& atoms = module.atoms[bank][type];
@@ -59,7 +59,7 @@ _AtomS* SkipRemoved(_AtomS* atom, bool removed_too) {
 
 // ---- What the script module has to know
 
-// `effective` (or null) now stands for the name of `atom`.
+// Tells the script module that `effective`, or nothing for null, now has the name of `atom`.
 void PublishScript(const _AtomS& atom, const _AtomS* effective) {
   if (atom.bank != 0 || atom.type < kAtomScript) return;
   Expect(siblings::SptSetSourceF(static_cast<siblings::ScriptKind>(atom.type), atom.name,
@@ -91,7 +91,7 @@ void LeaveIndex(_AtomS& atom) {
   ForgetCompiledScript(atom);
 }
 
-// The text that stands in the atom's own block, behind its names.
+// Returns the text that lies in the atom's own block, after its names.
 const char16_t* FirstText(const _AtomS& atom) {
   return atom.name_as_written + platform::wcslen(atom.name_as_written) + 1;
 }
@@ -117,7 +117,7 @@ void Delete(_AtomS& atom) {
   Free(atom);
 }
 
-// In no list yet. Null without memory.
+// Makes an atom, which is in no list yet. Returns null without memory.
 _AtomS* Allocate(_ModuleS* module, const NewAtom& wanted) {
   const std::u16string_view name = TrimRight(wanted.name.substr(0, kMostAtomName));
   const std::u16string_view written = TrimRight(wanted.name_as_written.substr(0, kMostAtomName));
@@ -148,7 +148,7 @@ bool ReportBadList(uint32_t bank, uint32_t type) {
   return true;
 }
 
-// For the functions whose callers say in which list the atom stands.
+// Checks a handle whose caller also says in which list the atom stands.
 ResultCode CheckPlace(_AtomS* atom, uint32_t bank, uint32_t type) {
   if (ReportBadList(bank, type)) return kBadParameter;
   if (!Live(atom)) return kBadHandle;
@@ -169,7 +169,7 @@ _ListHeaderS* ModuleAtoms::InOrder() {
   return &list;
 }
 
-// Else an internal error.
+// Returns whether this is a type of atoms. Any other is reported.
 static bool IsAtomType(uint32_t type) {
   if (type >= kAtomTypeCount) ReportAndBreak(kBadType, u"String type=%u", {type});
   return type < kAtomTypeCount;
@@ -181,7 +181,7 @@ ResultCode CreateAtom(_ModuleS* module, const NewAtom& wanted, AtomSource source
     return kBadParameter;
   }
   if (!indexes.Current() || !ModIsHndValidB(module)) return kBadHandle;
-  // The new one is made first: its texts may be those of the one that it replaces.
+  // The new atom is made first: its texts may be those of the one that it replaces.
   _AtomS* atom = Allocate(module, wanted);
   if (!atom) return kOutOfMemory;
   _AtomS* old =
@@ -364,7 +364,7 @@ ResultCode AtomDelAtomF(const char16_t* name, uint32_t bank, uint32_t type) {
 
 ResultCode AtomDelAllAtomOfTypeF(uint32_t type, uint32_t bank) {
   if (!IsAtomType(type) || bank >= kBankCount) return kBadParameter;
-  // What is promoted takes a place that the walk has left behind.
+  // An atom that a deleted one has shadowed takes its place, which the walk has left already.
   for (_AtomS* atom = AtomGetFirstAtomH(bank, type); atom;) Delete(*std::exchange(atom, atom->next));
   return kNotFound;
 }

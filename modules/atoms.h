@@ -3,7 +3,7 @@
 
 #include "modules/loading/module.h"
 
-// One kernel block: behind the record lie its first text, its name and its name as written.
+// An atom. Its kernel block holds this record, the name, the name as written, and the first text.
 struct _AtomS {
   static constexpr uint16_t kTag = 292;
   uint16_t tag;
@@ -11,7 +11,7 @@ struct _AtomS {
   bool removed;
   uint32_t language, log_code;
   const char16_t *name, *name_as_written;
-  const char16_t *text, *saved_text;  // each the first text or a block; they may be the same
+  const char16_t *text, *saved_text;  // each is the first text or another block; they may be the same
   _ModuleS* module;
   _AtomS *next, *previous, *shadowed;
   _AtomS *next_in_module, *previous_in_module;
@@ -20,15 +20,15 @@ struct _AtomS {
 enum class AtomSource {
   kCaller,      // a script that it shadows loses its compiled form
   kRepository,  // nothing is compiled yet
-  kFile,        // ... and no name comes twice
+  kFile,        // nothing is compiled yet, and no name comes twice
 };
 
 struct NewAtom {
-  std::u16string_view name, name_as_written, text;  // the second may be empty
+  std::u16string_view name, name_as_written, text;  // name_as_written may be empty
   uint32_t bank, type, language;
 };
 
-// Answers like AtomAddAtomF.
+// Returns what AtomAddAtomF does.
 ResultCode CreateAtom(_ModuleS* module, const NewAtom& wanted, AtomSource source, _AtomS** made = nullptr);
 
 // Internal errors: 0 to 19 of atoms in memory, from 20 of their storage.

@@ -6,6 +6,7 @@
 #include "environment/files/checked_reader.h"
 #include "foundation/errors/messages.h"
 #include "foundation/instances/instance_table.h"
+#include "modules/actions/section.h"
 #include "modules/atoms.h"
 #include "platform/code_page.h"
 #include "resources/messages.h"
@@ -19,7 +20,6 @@ constexpr uint32_t kNotBound = AtomPlace(20), kNotDefined = AtomPlace(21), kNotE
                    kNotFetched = AtomPlace(23), kNotClosed = AtomPlace(24), kNotRead = AtomPlace(25),
                    kNotCreated = AtomPlace(26), kOddLanguage = AtomPlace(27), kNotWritten = AtomPlace(28),
                    kWriterNotClosed = AtomPlace(29);
-constexpr uint32_t kRecordMark = 0xFFFFFFFF;
 constexpr uint32_t kAtomsWereWritten = 1;  // among a module's user flags
 
 // ---- Reading rows
@@ -35,7 +35,8 @@ constexpr char16_t kLogQuery[] =
 constexpr uint32_t kAtomTextColumn = 5, kLogTextColumn = 6;
 
 struct AtomRow {
-  // The text has no output, which every fetch would fill with blanks to its whole width.
+  // Makes an atom of the row. Its text has no output, which every fetch would fill with blanks to its whole
+  // width.
   NewAtom Take(_FVSqlS* cursor, uint32_t text_column, uint32_t bank) {
     uint32_t size;
     const auto* bytes = static_cast<const char*>(DbColBytesP(cursor, text_column, &size));
@@ -66,7 +67,8 @@ ResultCode ReadRows(const char16_t* text, std::initializer_list<RepositoryQuery:
   return query.ForEachRow(OnFailure::kInternalError, kNotFetched, [&] { return take_row(query); });
 }
 
-// `fits` is cleared when the row does not go with the atoms that there are.
+// Applies a row of the check-in log. `fits` is cleared when the row does not go with the atoms that there
+// are.
 ResultCode ApplyLogRow(_ModuleS* module, const AtomRow& row, const NewAtom& logged, bool& fits) {
   const uint32_t code = row.log_code.Value();
   if (code < kAtomChanged || code > kAtomAdded) {
@@ -101,7 +103,8 @@ constexpr const char16_t* kWritingTexts[] = {
     u"STRNAME=:STRNAME AND STRTYPE=:STRTYPE"};
 
 struct AtomTransaction {
-  // One that nobody has ended has lost its cursors with their connections.
+  // Closes the statements without a report: when nobody has ended the transaction, their cursors went with
+  // their connections.
   ~AtomTransaction() {
     for (RepositoryQuery& statement : statements) statement.Close();
   }
@@ -130,12 +133,6 @@ ResultCode WriteRow(RepositoryQuery& statement, const _AtomS& atom, uint32_t typ
   if (!result) result = DbExecF(statement);
   if (!result && !inserts && DbRowsU(statement) != 1) result = kNotFound;
   return statement.Check(result, OnFailure::kShow, kNotWritten);
-}
-
-void WriteText(_BufFileS* file, std::u16string_view text) {
-  const auto count = static_cast<uint32_t>(text.size());
-  FileWriteNByteF(file, &count, sizeof count);
-  FileWriteNByteF(file, text.data(), count * sizeof(char16_t));
 }
 
 }  // namespace
@@ -182,17 +179,15 @@ ResultCode AtomModApplyTransLogF(_ModuleS* module, const char16_t* system, const
 
 ResultCode AtomModSaveToUVltF(_ModuleS* module, _BufFileS* file) {
   if (!ModIsHndValidB(module) || !FileValidHndH(file)) return kBadHandle;
+  actions::SectionWriter writer(file);
   for (uint32_t type = 0; type < kAtomTypeCount; ++type) {
-    for (const _AtomS* atom = AtomModFindFirstAtomExH(module, 0, type, true); atom;
+    for (const _AtomS* atom = AtomModFindFirstAtomExH(module, 0, type, true); atom && writer;
          atom = atom->next_in_module) {
-      const uint32_t head[] = {kRecordMark, type, atom->language};
-      FileWriteNByteF(file, head, sizeof head);
-      for (const char16_t* text : {atom->name, atom->name_as_written, atom->text}) WriteText(file, text);
-      if (ResultCode result = WritingResult(file)) return result;
+      writer.Record(std::array{type, atom->language});
+      for (const char16_t* text : {atom->name, atom->name_as_written, atom->text}) writer.Text(text);
     }
   }
-  const uint32_t end = 0;
-  return FileWriteNByteF(file, &end, sizeof end);
+  return writer.Finish();
 }
 
 ResultCode AtomModLoadFromUVltF(_ModuleS* module, _BufFileS* file, char16_t* buffer) {

@@ -1,4 +1,4 @@
-// Writes a section of a local file round its compression, as repository blobs and persistence items have it:
+// Writes a section of a local file past its compression, as repository blobs and persistence items have it:
 //
 //   { u32 kRecordFollows, u16 tag, the fields of the record, its data blob } ..., u32 0
 //
@@ -21,7 +21,7 @@ class DirectSectionWriter {
     Gather(&tag, sizeof tag);
   }
   void Number(uint32_t number) { Gather(&number, sizeof number); }
-  // A u32 count, then the bytes or characters.
+  // Writes a u32 count, and then the bytes or characters.
   template <class Unit>
   void Counted(std::basic_string_view<Unit> units) {
     Number(static_cast<uint32_t>(units.size()));
@@ -31,7 +31,7 @@ class DirectSectionWriter {
     Flush();
     if (result_ == kSuccess) result_ = data ? siblings::BlobToFileF(data, file_) : kBadHandle;
   }
-  // Writes the end mark, and answers the first failure.
+  // Writes the end mark, and returns the first failure.
   ResultCode Finish() {
     Number(0);
     Flush();

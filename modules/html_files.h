@@ -37,7 +37,7 @@ struct _HTMLCtlAssignS {
   uint16_t tag;
   char16_t group[kMostFieldName + 1], field[kMostFieldName + 1];
   uint32_t type;
-  const char16_t *form, *control;  // behind the record
+  const char16_t *form, *control;  // both lie after the record
   _HTMLFileS* file;
   _HTMLCtlAssignS* next;
 };

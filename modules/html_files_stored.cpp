@@ -25,7 +25,7 @@ constexpr uint32_t kNoAssignmentCursor = HtmlPlace(42), kNoFileCursor = HtmlPlac
 
 constexpr char16_t kVersion[] = u"V1.00";
 constexpr char16_t kContainerRow[] = u"$GLOBAL";
-constexpr uint32_t kMostControlName = 255, kMostDescription = 8192;  // the former also of forms
+constexpr uint32_t kMostControlName = 255, kMostDescription = 8192;  // forms have names as long as controls
 constexpr int32_t kCursorOption = 4;
 
 constexpr char16_t kFileQuery[] =
@@ -36,7 +36,8 @@ constexpr char16_t kAssignmentQuery[] =
     u"APPSYSTNAME=:APPSYSTNAME AND MODNAME=:MODNAME AND HTMLFILENAMEUC=:HTMLFILENAMEUC ORDER BY "
     u"HTMLFORMNAME,HTMLCTLNAME";
 
-// Options as both stores hold them; the description is borrowed, and null when it is empty.
+// Unpacks options, which the repository and the local file hold alike. The description is borrowed, and null
+// when it is empty.
 HtmlOptions Unpack(uint32_t packed, bool multi_language, char16_t* description) {
   HtmlOptions options = {{}, multi_language, *description ? description : nullptr};
   for (uint32_t i = 0; i < kHtmlOptionCount; ++i) options.values[i] = packed >> 2 * i & 3;

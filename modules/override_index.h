@@ -21,7 +21,8 @@
 #include "modules/loading/module.h"
 #include "zqkrnl/hash.h"
 
-// For lists in the order of the names' code units: a ListOrderFunc and a ListCompareFunc.
+// These two keep lists in the order of the names' code units: the first is a ListOrderFunc, the second a
+// ListCompareFunc.
 template <class Record>
 bool NameComesFirst(const void* record, const void* other) {
   return std::u16string_view(static_cast<const Record*>(record)->name) <
@@ -43,11 +44,11 @@ enum class IndexOrder {
 template <class Record, IndexOrder kOrder>
 class OverrideIndex {
  public:
-  // The effective record, or null.
+  // Returns the effective record of a name, or null.
   Record* Find(const char16_t* name) const {
     return name && table_ ? static_cast<Record*>(HashListFindItemP(table_, name)) : nullptr;
   }
-  // That module's own, effective or not.
+  // Returns the record that a module has under a name, effective or not.
   Record* Find(const char16_t* name, const _ModuleS* module) const {
     Record* record = Find(name);
     while (record && record->module != module) record = record->shadowed;
@@ -60,7 +61,7 @@ class OverrideIndex {
     Sort();
     return table_ ? static_cast<Record*>(HashListGetFirstItemP(table_)) : nullptr;
   }
-  // Null for a record that is not effective.
+  // Returns null for a record that is not effective.
   Record* Next(const Record* record) {
     Sort();
     return record->next;
@@ -68,9 +69,9 @@ class OverrideIndex {
 
   struct Linked {
     ResultCode result;  // kOutOfMemory without memory: nothing has changed
-    bool is_effective;  // its `shadowed` is then the one that was, or null
+    bool is_effective;  // its `shadowed` is then what was effective before
   };
-  // Among records of the same module the older one stays in front.
+  // Adds a record. Among those of one module the older one stays in front.
   Linked Link(Record* record) {
     record->next = record->previous = record->shadowed = nullptr;
     Record* effective = Find(record->name);
@@ -127,7 +128,7 @@ class OverrideIndex {
     record->next = record->previous = nullptr;
     return result;
   }
-  // The table has room for the one since it had for the other.
+  // Needs no memory: the table has room for the new record since it had for the old one.
   ResultCode Replace(Record* old, Record* record) {
     Record* before = kOrder == IndexOrder::kByName ? old->previous : nullptr;
     Remove(old);
@@ -137,6 +138,6 @@ class OverrideIndex {
     if (unsorted_) unsorted_ = HashListSortF(table_, CompareByName<Record>, nullptr) != kSuccess;
   }
 
-  HashList* table_ = nullptr;  // a kernel block: it goes with the data instance
+  HashList* table_ = nullptr;  // a kernel block, which is freed with the data instance
   bool unsorted_ = false;
 };

@@ -22,13 +22,13 @@ using BlobIndex = OverrideIndex<_VltBlobS, IndexOrder::kNewestFirst>;
 
 struct Blobs {
   BlobIndex banks[kBankCount];
-  std::unordered_map<BlobHandle, uint32_t> holders;  // records only: a control may own the data too
+  std::unordered_map<BlobHandle, uint32_t> holders;  // counts records only: a control may own the data, too
 };
 
 InstanceTable<Blobs> all_blobs;
 
-// Null without a data instance and for a bad bank. An instance that was started without kStartBlobs loads
-// modules all the same, and gets its indexes here.
+// Returns null without a data instance and for a bad bank. An instance that was started without kStartBlobs
+// loads modules all the same, and gets its indexes here.
 BlobIndex* IndexOf(uint32_t bank) {
   const uint32_t instance = MisGetCurDataInstIdU();
   if (!all_blobs.Current() && instance < kMostInstances) all_blobs.Make(instance);
@@ -55,7 +55,7 @@ void Free(_VltBlobS& blob) {
   Expect(MemFreeF(&blob), kNotFreed);
 }
 
-// With its tag and texts only. Null without memory.
+// Makes a record that has only its tag and texts. Returns null without memory.
 _VltBlobS* Allocate(std::u16string_view name, std::u16string_view description) {
   const size_t units = name.size() + description.size() + 2;
   auto* blob = static_cast<_VltBlobS*>(MemAllocP(sizeof(_VltBlobS) + units * sizeof(char16_t)));

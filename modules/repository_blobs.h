@@ -5,7 +5,7 @@
 #include "siblings/blobs.h"
 #include "zqkrnl/vltblob.h"
 
-// One kernel block, with its two texts behind it.
+// A repository blob. Its kernel block also holds its two texts, after this record.
 struct _VltBlobS {
   static constexpr uint16_t kTag = 298;
   uint16_t tag;

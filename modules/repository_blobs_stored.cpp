@@ -25,7 +25,7 @@ constexpr char16_t kSelectData[] =
     u" "
     u"AND    LANGUE      = :3   AND    BLOBNAME    = :4 ORDER BY BLOBSEQNO";
 
-// The languages of a name arrive in rising order.
+// Loads the blobs of a module. The languages of a name arrive in rising order.
 class BlobLoader {
  public:
   BlobLoader(_ModuleS* module, const char16_t* system, const char16_t* name, uint32_t language, uint32_t bank)
@@ -65,7 +65,7 @@ class BlobLoader {
     if (known && known->language == wanted_language_ && (bank_ == 0 || name_.Trimmed() == last_name_))
       return kSuccess;
 
-    // The data first: a row without any must not cost the blob of another language.
+    // The data is read first: a row without any must not cost the blob of another language.
     ResultCode result = kSuccess;
     const BlobHandle data = BlobFromCursorH(data_, 0, 0, &result);
     if (!data) return result == kNotFound ? kSuccess : data_.Check(result, OnFailure::kShow, kNoData);
@@ -86,7 +86,7 @@ class BlobLoader {
   std::optional<std::pair<std::u16string, uint32_t>> previous_row_;
   std::u16string last_name_;
 
-  // Outputs of the rows; the first two are inputs of the data as well.
+  // These are outputs of `rows_`. The first two are inputs of `data_` as well.
   DbNumber<12> language_;
   DbText<kMostVltBlobText> name_, description_;
   RepositoryQuery rows_{kNotClosed}, data_{kNotClosed};

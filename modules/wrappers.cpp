@@ -8,10 +8,10 @@
 
 namespace {
 
-// Made at the first registration.
+// This is made at the first registration.
 InstanceTable<std::array<_WrpClassFnsS, kWrapperKinds>> form_callbacks;
 
-// Class tables are shared by all threads.
+// Sets a callback that is still missing. Class tables are shared by all threads.
 template <class Function>
 void FillOnce(Function& slot, Function function) {
   Function empty = nullptr;
@@ -23,7 +23,7 @@ void Call(WrapperFunc& slot, void* wrapper) {
   if (function && wrapper) function(wrapper);
 }
 
-// Read anew for each kind: a callback may register others.
+// Returns the callbacks of a kind. They are read anew for each, since a callback may register others.
 _WrpClassFnsS FormCallbacks(uint32_t kind) {
   const auto* kinds = form_callbacks.Current();
   return kinds ? (*kinds)[kind] : _WrpClassFnsS{};
@@ -35,7 +35,7 @@ void WrpRegisterWrapperV(_WrpClassS* table, uint32_t kind, WrapperCreateFunc cre
                          WrapperFunc add_reference, WrapperFunc release) {
   if (!table || kind >= kWrapperKinds) return;
   WrapperCallbacks& slots = table->kinds[kind];
-  // Creation last: whoever can make a wrapper can also count its references.
+  // Creation is set last: whoever can make a wrapper can also count its references.
   FillOnce(slots.detach, detach);
   FillOnce(slots.add_reference, add_reference);
   FillOnce(slots.release, release);

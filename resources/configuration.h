@@ -5,7 +5,7 @@
 
 inline constexpr uint32_t kSaveMacroDialog = 274, kSelectMacroDialog = 275;
 
-inline constexpr int32_t kCfgFirstLevelButton = 125;  // plus the level
+inline constexpr int32_t kCfgFirstLevelButton = 125;  // the button of a level has this number plus the level
 enum : int32_t {
   kCfgCancelButton = 5,
   kCfgSaveMacroButton = 11,

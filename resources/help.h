@@ -18,5 +18,5 @@ enum HelpControl : int32_t {
   kHelpRequired,
   kHelpSelectable,
   kHelpHasChoices,
-  kHelpTextBox,  // the only one of the standard dialog
+  kHelpTextBox,  // the standard dialog has only this one
 };

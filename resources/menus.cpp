@@ -52,7 +52,7 @@ constexpr auto kTexts = InFiveSlots({
 });
 const KernelStrings registered(kTexts);
 
-// Both fill their square, so that they look right on a selected entry, too.
+// Both pictures fill their square, so that they look right on a selected entry, too.
 constexpr PictureTemplate::Ink kInks[] = {
     {'#', RGB(84, 98, 116)},   {'b', RGB(52, 120, 200)}, {'-', RGB(160, 172, 186)},
     {'y', RGB(250, 214, 120)}, {'o', RGB(176, 128, 32)},

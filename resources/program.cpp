@@ -53,7 +53,7 @@ const KernelStrings texts(kTexts);
 constexpr DialogItem kProgressItems[] = {
     Label(kProgressText, u"", {7, 7, 216, 9}, SS_LEFT | SS_NOPREFIX),
     Label(kProgressFrame, u"", {7, 20, 216, 9}),
-    // Without the focus: a blank that was typed ahead would press it.
+    // The button gets no focus: a blank that was typed ahead would press it.
     PushButton(IDCANCEL, {u"Annuler", u"Cancel"}, {178, 36, 45, 14}).Without(WS_TABSTOP),
 };
 constexpr DialogTemplate kProgress{u"", 230, 57, kProgressItems};

@@ -26,7 +26,8 @@
 
 #include "platform/desktop/resource.h"
 
-// Stands at number + 64 x (language - 1), or at the name followed by the language's digit.
+// A resource in five languages, which stand at number + 64 x (language - 1), or at the name followed by the
+// language's digit.
 class InFiveLanguages : platform::Resource {
  public:
   InFiveLanguages(platform::ResourceName base, Content content)

@@ -31,7 +31,7 @@ ResultCode WriteAt(int32_t descriptor, uint64_t offset, const void* data, size_t
   return is_done ? kSuccess : kEndOfFile;
 }
 
-// `mirror` changes when the file has.
+// `mirror` gets the new header, too, but only when the file has got it.
 ResultCode WriteHeader(int32_t descriptor, const CatalogKind& kind, uint32_t count,
                        _CatHeaderS* mirror = nullptr) {
   _CatHeaderS header{{}, count};
@@ -45,7 +45,7 @@ ResultCode ReadRecord(int32_t descriptor, const CatalogKind& kind, uint32_t inde
   return ReadAt(descriptor, OffsetOf(kind, index), record, kind.record_size) ? kEndOfFile : kSuccess;
 }
 
-// Never behind a gap.
+// Refuses to write a record that would leave a gap after the last one.
 ResultCode WriteRecord(int32_t descriptor, const CatalogKind& kind, uint32_t index, const void* record) {
   if (index > 0 && OffsetOf(kind, index) > SizeOf(descriptor)) return kEndOfFile;
   return WriteAt(descriptor, OffsetOf(kind, index), record, kind.record_size);
@@ -57,7 +57,8 @@ ResultCode ReadEntry(int32_t descriptor, const CatalogKind& kind, uint32_t index
   return DecodeRecord(kind, {record.bytes, kind.record_size}, entry);
 }
 
-// Behind a damaged record no connection is found. Under another key all seem damaged.
+// Whether a record is damaged. Searches stop there, so no connection after it is ever found. Under a wrong
+// key all records seem damaged.
 bool HasDamagedRecord(int32_t descriptor, const _CatHeaderS& header) {
   const uint32_t count = CountWholeRecords(descriptor, header);
   for (uint32_t index = 0; index < count; ++index) {
@@ -67,7 +68,8 @@ bool HasDamagedRecord(int32_t descriptor, const _CatHeaderS& header) {
   return false;
 }
 
-// The header first: bytes behind the last record do no harm, missing ones would.
+// Cuts the catalog to `count` records. The header is written first: bytes after the last record do no harm,
+// missing ones would.
 ResultCode CutTo(int32_t descriptor, const CatalogKind& kind, uint32_t count, _CatHeaderS* mirror = nullptr) {
   if (ResultCode result = WriteHeader(descriptor, kind, count, mirror)) return result;
   return _chsize(descriptor, static_cast<int64_t>(OffsetOf(kind, count))) == 0 ? kSuccess : kEndOfFile;
@@ -79,8 +81,8 @@ ResultCode WriteAllRecords(int32_t descriptor, const CatalogKind& kind, ByteView
   return CutTo(descriptor, kind, static_cast<uint32_t>(records.size() / kind.record_size));
 }
 
-// Puts other records in the place of all. A crash leaves the whole old catalog or the whole new one; only
-// where the folder lets no file be replaced are the records written over the old ones.
+// Replaces all records. A crash leaves the whole old catalog or the whole new one; only where the folder lets
+// no file be replaced are the records written over the old ones.
 ResultCode ReplaceRecords(int32_t descriptor, const CatalogKind& kind, ByteView records) {
   const std::u16string path = PathOfOpenFile(descriptor), work_path = path + u".WRK";
   OwnedDescriptor work(path.empty() ? kNoDescriptor : CreateWorkFile(work_path.c_str()));
@@ -96,7 +98,7 @@ ResultCode ReplaceRecords(int32_t descriptor, const CatalogKind& kind, ByteView 
   return is_forbidden ? WriteAllRecords(descriptor, kind, records) : kEndOfFile;
 }
 
-// Over an older record, or behind the last one, where half a record does no harm.
+// Stores a record over an older one, or after the last one, where half a record would do no harm.
 ResultCode StoreRecord(int32_t descriptor, const CatalogKind& kind, uint32_t index, const uint8_t* record) {
   _CatHeaderS header;
   const bool is_whole = ReadCatalogHeader(descriptor, header) && KindOf(header) == &kind &&
@@ -108,7 +110,8 @@ ResultCode StoreRecord(int32_t descriptor, const CatalogKind& kind, uint32_t ind
   return ReplaceRecords(descriptor, kind, image.bytes());
 }
 
-// The place of the first record that has the name or is damaged, or of the first that is missing.
+// Returns the index of the first record that has the name or is damaged, or the number of records when there
+// is none.
 uint32_t SkipToName(int32_t descriptor, const _CatHeaderS& header, const ConnectionName& name) {
   const CatalogKind& kind = *KindOf(header);
   const uint32_t count = CountWholeRecords(descriptor, header);
@@ -129,7 +132,8 @@ int32_t OpenFile(const char16_t* path, bool read_only, int making = 0) {
   return read_only ? _wsopen(path, _O_RDONLY, _SH_DENYNO) : _wsopen(path, _O_RDWR | making, _SH_DENYWR);
 }
 
-// Only a file that is too short to hold a connection is made anew, never one that is in use or unreadable.
+// Makes a new catalog only from a file that is missing or too short to hold a connection, never from one that
+// is in use or unreadable.
 ResultCode OpenOrCreate(const char16_t* path, CatalogOpening opening, OwnedDescriptor& file,
                         _CatHeaderS& header) {
   file.Reset(OpenFile(path, opening.read_only));
@@ -157,7 +161,7 @@ ResultCode OpenKnownKind(const char16_t* path, CatalogOpening opening, OwnedDesc
   return ReadCatalogHeader(file, header) ? kSuccess : kNotOpened;
 }
 
-// Whether there is a catalog of the current kind.
+// Returns `answer` when there is a catalog of the current kind, and otherwise why there is none.
 ResultCode AnswerIfCurrent(const char16_t* path, bool read_only, ResultCode answer) {
   OwnedDescriptor file;
   _CatHeaderS header;
@@ -192,7 +196,7 @@ ResultCode CopyRecords(int32_t descriptor, const _CatHeaderS& header, int32_t wo
   return converted.Finish();
 }
 
-// On success the file and the header are those of the new catalog.
+// Converts a catalog to another kind. On success the file and the header are those of the new catalog.
 ResultCode Convert(const char16_t* path, const CatalogKind& new_kind, OwnedDescriptor& file,
                    _CatHeaderS& header) {
   if (!HasSecret(new_kind.secret())) return kBadParameter;

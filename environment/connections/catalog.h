@@ -18,7 +18,7 @@ class OwnedDescriptor {
 
   operator int32_t() const { return descriptor_; }
   bool is_open() const { return descriptor_ != kNoDescriptor; }
-  // False when closing the former one brings a late failure to light.
+  // Closes the former descriptor, and returns false when that brings a late failure to light.
   bool Reset(int32_t descriptor = kNoDescriptor);
   int32_t Release() { return std::exchange(descriptor_, kNoDescriptor); }
 
@@ -26,24 +26,24 @@ class OwnedDescriptor {
   int32_t descriptor_;
 };
 
-// 0; kEndOfFile when the file ends before the bytes do; kInputOutputError when it cannot be read.
+// Returns kEndOfFile when the file ends before the bytes do, and kInputOutputError when it cannot be read.
 ResultCode ReadAt(int32_t descriptor, uint64_t offset, void* buffer, size_t size);
-// False for a header of no known kind, too.
+// Returns false for a header of no known kind, too.
 bool ReadCatalogHeader(int32_t descriptor, _CatHeaderS& header);
 
-const char16_t* CatalogPath(const char16_t* path);  // null: that of the settings
+const char16_t* CatalogPath(const char16_t* path);  // null stands for the path in the settings
 const char16_t* NullWhenBlank(const char16_t* path);
 
 struct CatalogOpening {
   bool read_only = false;
   bool takes_older_kinds = false;
-  bool silent = false;  // about a missing secret
+  bool silent = false;  // the user is not told when a secret is missing
 };
-// kBadParameter when a secret is missing, kNotOpened for any other failure.
+// Returns kBadParameter when a secret is missing, and kNotOpened for any other failure.
 ResultCode OpenCatalog(const char16_t* path, CatalogOpening opening, OwnedDescriptor& file,
                        _CatHeaderS& header);
 
-// The records that the header counts and the file holds.
+// Returns how many of the records that the header counts are whole in the file.
 uint32_t CountWholeRecords(int32_t descriptor, const _CatHeaderS& header);
 
 // Some records of a catalog in memory, scrambled as they are stored.
@@ -53,7 +53,7 @@ class CatalogImage {
   ~CatalogImage();
   CatalogImage(const CatalogImage&) = delete;
 
-  // kOutOfMemory without memory, kEndOfFile when the file lacks some of them.
+  // Returns kOutOfMemory without memory, and kEndOfFile when the file lacks some of the records.
   ResultCode Load(int32_t descriptor, const _CatHeaderS& header, uint32_t first, uint32_t count);
   uint32_t count() const { return count_; }
   ByteRoom bytes() const { return {bytes_, size_t{count_} * kind_->record_size}; }
@@ -74,23 +74,24 @@ class CatalogImage {
 
 bool HasSecretsForOldCatalog(bool silent = false);
 
-// A new file for its user alone, in the place of what an earlier conversion has left. kNoDescriptor when that
-// is in use.
+// Makes a file that only its user can read, in place of what an earlier conversion has left. Returns
+// kNoDescriptor when that is in use.
 int32_t CreateWorkFile(const char16_t* path);
 
-// Writes a catalog into an empty file and reads each record back. kEndOfFile when either fails.
+// Writes a catalog into an empty file and reads each record back. Its functions return kEndOfFile when either
+// fails.
 class ConvertedCatalog {
  public:
   ConvertedCatalog(int32_t descriptor, const CatalogKind& kind);
   ResultCode Add(const _CatEntryS& entry);
   ResultCode AddRecord(const uint8_t* record);
   void Refuse(const _CatEntryS& entry);
-  // kNotSupported when entries were refused, which are shown to the user.
+  // Returns kNotSupported when entries were refused, which are shown to the user.
   ResultCode Finish();
 
  private:
   const int32_t descriptor_;
   const CatalogKind& kind_;
   uint32_t count_ = 0;
-  std::u16string refused_;  // a line for each
+  std::u16string refused_;  // a line with the name of each refused entry
 };

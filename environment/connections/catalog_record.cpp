@@ -85,7 +85,7 @@ struct RecordEnds {
 static_assert(offsetof(RecordEnds, last_block) == RecordEnds::kFrontSize && sizeof(RecordEnds) == 64);
 
 uint32_t SkipByTheirEnds(const uint8_t* records, uint32_t count, const ConnectionName& name) {
-  Wiped<std::array<RecordEnds, kMostRecordsAtOnce>> ends;  // the password begins behind the name
+  Wiped<std::array<RecordEnds, kMostRecordsAtOnce>> ends;  // the password begins after the name
   for (uint32_t i = 0; i < count; ++i, records += kKindU.record_size) {
     std::memcpy(&ends[i], records, RecordEnds::kFrontSize);
     std::memcpy(ends[i].last_block, records + RecordEnds::kLastBlockOffset, sizeof ends[i].last_block);
@@ -160,7 +160,7 @@ ResultCode EncodeRecord(const CatalogKind& kind, const _CatEntryS& entry, uint8_
 ResultCode RescrambleCAsD(ByteView record, uint8_t* result) {
   RecordRoom room;
   if (ResultCode failure = Unscramble(kKindC, record, room)) return failure;
-  // With another installation's table every record would turn into noise for good.
+  // With another installation's table the record becomes noise, which must not be stored for good.
   if (room.bytes[0] != kRecordTag || room.bytes[kAnsiSentinelOffset] != kRecordSentinel) return kBadRecord;
   if (ResultCode failure = StrExtScrambleF(room.bytes, kKindD.record_size, kKindD.uses_aes, kScramble))
     return failure;

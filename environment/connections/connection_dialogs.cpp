@@ -44,7 +44,7 @@ struct PasswordPrompt {
   void Open(Handle dialog) const {
     std::u16string title;
     for (char16_t c : Describe(entry, u"  "))
-      title.append(c == u'&' ? 2 : 1, c);  // a single one would underline what follows
+      title.append(c == u'&' ? 2 : 1, c);  // a single & would underline what follows
     SetDlgItemTextW(dialog, kPasswordFrame, title.c_str());
     SetDlgItemTextW(dialog, kPasswordEdit, u"");
   }
@@ -175,7 +175,8 @@ struct Question {
     return Tell(types & kRepositoryConnection ? kMessageNoRepositoryConnection : kMessageNoConnection);
   }
 
-  // Without its settings an installation looks for the catalog in the wrong place.
+  // Tells that the settings file is missing, or else the catalog: without its settings an installation looks
+  // for the catalog in the wrong place.
   ResultCode TellNoCatalog() const {
     const char16_t* settings = CurrentSettings().settings_path;
     if (silent || GetFileAttributesW(settings) != kNoFileValue) return Tell(kMessageNoCatalog);

@@ -1,4 +1,5 @@
-// Creating, reading and changing a connection are written once, over a source that knows where it lives.
+// Connections live in a catalog, in memory, or in a single record that the caller holds. Creating, reading
+// and changing one is written once, over a source that knows where it lives.
 #include "environment/connections/connections.h"
 
 #include <algorithm>
@@ -24,14 +25,14 @@ class Source {
  public:
   virtual ResultCode Load(const char16_t* name, _CatEntryS& entry) = 0;
   virtual bool IsTaken(const char16_t* name) = 0;  // by another entry than the loaded one
-  // In the place of the loaded entry; without one, as a new one.
+  // Stores the entry in place of the loaded one, or as a new one when none was loaded.
   virtual ResultCode Store(const _CatEntryS& entry) = 0;
 
  protected:
   ~Source() = default;
 };
 
-// Null without one of that name, or without a data instance.
+// Returns null when there is no entry of that name, or no data instance.
 Wiped<_CatEntryS>* FindInMemory(const char16_t* name) {
   EnvironmentState* state = environment_states.Current();
   if (!state) return nullptr;
@@ -88,7 +89,7 @@ class CatalogSource final : public Source {
   uint32_t loaded_ = kNone;
 };
 
-// Its one entry answers to any name.
+// A single record, whose entry is found by any name.
 class RawSource final : public Source {
  public:
   RawSource(const CatalogKind& kind, ByteRoom record) : kind_(kind), record_(record) {}
@@ -102,7 +103,8 @@ class RawSource final : public Source {
   const ByteRoom record_;
 };
 
-// Where a caller says that a connection lives. `With` opens that for a piece of work.
+// Each of the next three is a way in which callers tell where a connection lives. `With` opens that for a
+// piece of work.
 
 struct ByDescriptor {
   int32_t descriptor;
@@ -144,7 +146,8 @@ struct ByRecord {
 
 // ---- Members
 
-// Up to the parameters. The fillers stand for the tag, and for the name of the DBMS with the driver's id.
+// The members of an entry up to its parameters. The fillers stand for the tag, and for the name of the DBMS
+// with the driver's id.
 constexpr const char16_t* kMemberNames[] = {
     u"",
     u"$ConnectionName",
@@ -182,7 +185,8 @@ ResultCode ReadMember(const _CatEntryS& entry, const char16_t* name, char16_t* b
   return StrGetStructMemberF(&entry, kMemberCount, kMemberNames, kMemberDescriptors, name, buffer, size);
 }
 
-// One at a time: given all members at once, the descriptor would make the entry anew and lose the rest.
+// Writes members one at a time: given all at once, their descriptors would make the entry anew and lose the
+// rest.
 ResultCode WriteMember(_CatEntryS& entry, const char16_t* name, const char16_t* value) {
   if (!value) value = u"";
   if (IsParameter(name)) return DbParSetF(&entry, name, value);
@@ -191,8 +195,8 @@ ResultCode WriteMember(_CatEntryS& entry, const char16_t* name, const char16_t* 
                                 &name, &value, &failed);
 }
 
-// Names and values, as a caller has listed them or out of a parameter string, and the place for the index of
-// the one that fails.
+// The names and values that a caller has listed or written as a parameter string, and where the index of the
+// one that fails goes.
 class Members {
  public:
   Members(const char16_t* const* names, const char16_t* const* values, uint32_t count, int32_t* failed)
@@ -249,7 +253,7 @@ class Members {
   int32_t unwanted_;
   int32_t* const failed_;
   ResultCode status_ = kSuccess;
-  char16_t** items_ = nullptr;  // of a parameter string: one kernel block with their texts
+  char16_t** items_ = nullptr;  // the parts of a parameter string, in one kernel block
   size_t text_bytes_ = 0;
   std::vector<const char16_t*> split_values_;
 };
@@ -265,7 +269,8 @@ struct NewConnection {
   uint32_t connection_type;
 };
 
-// False for a text that is too long: a part of a password or a path is of no use. Blanks behind it may go.
+// Copies a text into a member. Returns false when it is too long, since a part of a password or a path is of
+// no use; only blanks at its end may go.
 template <size_t Size>
 bool Keeps(char16_t (&member)[Size], const char16_t* text) {
   CopyCut(member, TextOrEmpty(text));

@@ -3,5 +3,5 @@
 
 #include "zqkrnl/connection.h"
 
-// Whether the entry has no password of its own, or this is it. Null is no password.
+// Whether the entry can be used with this password: it has none of its own, or this one. Null is no password.
 bool OpensEntry(const _CatEntryS& entry, const char16_t* password);

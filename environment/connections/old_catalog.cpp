@@ -67,7 +67,7 @@ ResultCode ShowFailure(const TwoLanguages& format, FormatArguments paths, Result
 
 // ---- Steps
 
-// Empty when it would be too long.
+// Returns an empty path when it would be too long.
 std::u16string BackupPathOf(std::u16string_view path) {
   std::u16string backup(path.substr(0, path.size() - ExtensionOf(path).size()));
   backup += u".V21";
@@ -75,7 +75,7 @@ std::u16string BackupPathOf(std::u16string_view path) {
 }
 
 bool MakeBackup(const char16_t* path, const std::u16string& backup) {
-  // What is open cannot be deleted: the backup's name may lead to the catalog itself.
+  // The catalog is kept open so that it cannot be deleted: the backup's name may lead to the catalog itself.
   const OwnedDescriptor catalog(_wsopen(path, _O_RDONLY, _SH_DENYNO));
   if (!catalog.is_open() || backup.empty()) return false;
   DeleteFileW(backup.c_str());
@@ -98,7 +98,8 @@ ResultCode Convert(const char16_t* path) {
   CnvCatBuildWorkFileNameV(path, work_path);
   if (!work_path[0] || BackupPathOf(path).empty()) return kBufferTooShort;
 
-  // Several programs may ask at once. Whoever has the catalog open keeps the others from replacing it.
+  // The catalog is closed while the user is asked. Several programs may ask at once, and one that has it open
+  // would keep the others from replacing it.
   old.Reset();
   if (ResultCode result = CnvCatAskConvertF(path)) return result;
   if (ResultCode result = OpenOldCatalog(path, old, header)) {
@@ -189,7 +190,7 @@ ResultCode CnvCatSwapFilesF(const char16_t* path, const char16_t* work_path) {
   const std::u16string backup = BackupPathOf(path);
   if (!MakeBackup(path, backup)) return ShowFailure(kNoBackup, {path, backup.c_str()}, kInputOutputError);
   if (ReplaceFileW(path, work_path)) return kSuccess;
-  SetFileAttributesW(backup.c_str(), FILE_ATTRIBUTE_NORMAL);  // the copy of a read-only catalog is one, too
+  SetFileAttributesW(backup.c_str(), FILE_ATTRIBUTE_NORMAL);  // it may have been copied as read-only
   DeleteFileW(backup.c_str());
   return ShowFailure(kNotReplaced, {work_path, path}, kInputOutputError);
 }

@@ -56,14 +56,14 @@ ResultCode WutGetDumpFoldersF(DumpFolders& folders) {
   return kSuccess;
 }
 
-// Without its extension; empty when it cannot be read.
+// Returns the program's file name without its extension; empty when it cannot be read.
 std::u16string ProcessName() {
   char16_t buffer[kPathSize];
   const std::u16string_view name(buffer, GetModuleBaseNameW(buffer, kPathSize));
   return std::u16string(name.substr(0, name.size() - ExtensionOf(name).size()));
 }
 
-// The pattern of the program "app" also finds the dumps of "app_x".
+// Whether a file is a dump of this program. The search for those of "app" also finds the dumps of "app_x".
 bool IsDumpOf(std::u16string_view process, std::u16string_view name) {
   name.remove_suffix(ExtensionOf(name).size());
   if (name.size() != process.size() + 1 + kDumpTimeLength + kCounterLength) return false;
@@ -72,7 +72,7 @@ bool IsDumpOf(std::u16string_view process, std::u16string_view name) {
          std::ranges::all_of(numbers.substr(kDumpTimeLength), platform::iswdigit);
 }
 
-// Their names, the newest last.
+// Returns the names of a program's dumps in a folder, the newest last.
 std::vector<std::u16string> DumpsOf(const std::u16string& process, const std::u16string& folder) {
   std::vector<std::u16string> names;
   FindData found;
@@ -116,7 +116,8 @@ ResultCode WriteDump(int32_t type, const ExceptionInformation* information) {
   const ResultCode result = WutWriteMiniDumpI(file, type, information);
   const bool is_empty = GetFileSize(file) == 0;
   CloseHandle(file);
-  if (is_empty) DeleteFileW(path);  // as the newest it would be sent in the place of one that says something
+  // An empty dump would be the newest, and be sent in place of one that says something.
+  if (is_empty) DeleteFileW(path);
   return result;
 }
 

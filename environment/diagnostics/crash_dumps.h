@@ -6,5 +6,6 @@
 inline constexpr size_t kDumpTimeLength = 16;  // hexadecimal digits in a dump's name
 inline constexpr size_t kCrashReportWordSize = 8 * sizeof(char16_t);
 
-// The library beside the executable, else the system's; or null.
+// Loads dbghelp.dll, which may lie beside the executable, or else the system's. Returns null when there is
+// none.
 platform::Handle WutLoadDbgHelpH();

@@ -5,7 +5,7 @@
 //   other thread:  reset the event, post, wait ........................ go on
 //   main thread:                     message loop, load, set the event
 //
-// In batch mode there is no block.
+// In batch mode a data instance has no `Debugger`.
 #include <atomic>
 #include <mutex>
 
@@ -30,7 +30,7 @@ using namespace platform;
 
 namespace {
 
-// All three, or none.
+// The functions of the library. Either all three are set, or none.
 struct Entries {
   void (*open)(WindowHandle main_window) = nullptr;
   ResultCode (*save)() = nullptr;
@@ -42,7 +42,7 @@ struct Debugger {
     if (loaded_event) CloseHandle(loaded_event);
   }
 
-  uint32_t dump_mode = 0;  // only shown
+  uint32_t dump_mode = 0;  // only shown in the dialog of technical information
   std::atomic<bool> is_tried = false;
   std::atomic<bool> is_settled = false;  // the try is over: any thread may read the next two
   Handle library = nullptr;
@@ -52,7 +52,8 @@ struct Debugger {
 };
 InstanceTable<Debugger> debuggers;
 
-// The event releases one waiter, and a second one would reset it under the first.
+// Lets one thread wait at a time: the event releases only one, and a second one would reset it under the
+// first.
 std::mutex one_waiter;
 
 Entries BoundEntries() {
@@ -175,7 +176,7 @@ void IdsCloseDebV() {
   if (auto close = BoundEntries().close) close();
 }
 
-// Called from inside the allocator: it takes no memory.
+// The allocator calls this, so it allocates nothing.
 void IdsDescribeCodeAddrV(const void* address, char16_t* buffer, uint32_t size) {
   if (!buffer) return;
   siblings::CodePlace place;

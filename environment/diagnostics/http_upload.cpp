@@ -1,4 +1,4 @@
-// A file and text fields as one POST of a form, and crash reports as such a form.
+// Sends a file and text fields as one POST of a form, and crash reports in this way.
 //
 //   --boundary, head of the part "file" | its bytes | for each field: --boundary, head, value | --boundary--
 #include <algorithm>
@@ -51,7 +51,7 @@ Handle HTTPOpenSessionH(const char16_t* host, const char16_t* user_agent) {
 
 // ---- The body
 
-// No name can close its quotes or its line.
+// Quotes a name so that nothing in it can end the quotes or the line.
 std::string QuotedName(std::u16string_view name) {
   std::string quoted = "\"";
   for (char c : Utf8(name)) {
@@ -60,7 +60,7 @@ std::string QuotedName(std::u16string_view name) {
   return quoted + '"';
 }
 
-// What stands before and behind the file's bytes.
+// What is sent before and after the file's bytes.
 struct Form {
   std::u16string content_type;
   std::string head, tail;
@@ -82,7 +82,7 @@ struct Form {
 
 constexpr uint32_t kPieceSize = 8192;
 
-// Sends in full pieces, and the rest at the end.
+// Sends the body in full pieces; Flush sends the rest.
 class BodyWriter {
  public:
   explicit BodyWriter(Handle request) : request_(request) {}
@@ -137,7 +137,7 @@ std::u16string TimeOfDump(std::u16string_view path, std::u16string_view process)
   return name.size() < start + kDumpTimeLength ? u"" : std::u16string(name.substr(start, kDumpTimeLength));
 }
 
-// Empty without the secret.
+// Returns the digest by which the receiver knows a genuine report; empty without the secret.
 std::u16string KeyOf(std::u16string_view time) {
   SecretBytes<kCrashReportWordSize> word;
   if (!ReadSecretOrTell(Secret::kCrashReportWord, word.bytes)) return {};

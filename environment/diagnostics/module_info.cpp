@@ -21,7 +21,7 @@ namespace {
 constexpr uint32_t kMostTextLength = 255, kMostCellLength = 4095;
 constexpr int32_t kEmptyColumnWidth = 100, kWidthOfContent = -1;
 
-// In the order of their titles.
+// What each column shows, in the order of the columns' titles.
 constexpr const char16_t* _ModuleVerInfoS::*kColumns[] = {&_ModuleVerInfoS::name, &_ModuleVerInfoS::company,
                                                           &_ModuleVerInfoS::version,
                                                           &_ModuleVerInfoS::description};
@@ -46,7 +46,7 @@ class VersionData {
 
   bool exists() const { return !block_.empty(); }
 
-  // Empty when it is missing.
+  // Returns one of the version data's texts; empty when it is missing.
   std::u16string_view Text(const char16_t* name) const {
     char16_t query[64];
     FormatText(query, std::size(query), u"\\StringFileInfo\\%04x%04x\\%s", translation_[0], translation_[1],
@@ -68,9 +68,9 @@ class VersionData {
 struct ListBuilder {
   _ModuleVerInfoS* first = nullptr;
   _ModuleVerInfoS** end = &first;
-  size_t folder_length = 0;  // what names lack of their paths
+  size_t folder_length = 0;  // how much of each path its name leaves out
 
-  // False without memory.
+  // Returns false without memory.
   bool Append(const char16_t* path) {
     VersionData data(path);
     std::u16string_view texts[] = {path + folder_length, data.Text(u"CompanyName"),
@@ -173,7 +173,7 @@ class ModulesDialog {
     Move(kModulesCopy, copy.MovedBy(across, down));
   }
 
-  // The same column again turns the order round.
+  // Sorts the rows by a column. The same column again turns the order round.
   void SortBy(int32_t column) {
     is_ascending_ = column != sorted_column_ || !is_ascending_;
     sorted_column_ = column;
@@ -195,7 +195,7 @@ class ModulesDialog {
   }
 
  private:
-  // The files of a folder come before those of the folders below.
+  // Compares two rows. The files of a folder come before those of the folders below.
   static int32_t CompareRows(int64_t first, int64_t second, int64_t context) {
     const auto& self = *reinterpret_cast<const ModulesDialog*>(context);
     std::u16string a = CellText(self.list_view_, first, self.sorted_column_);
@@ -215,7 +215,7 @@ class ModulesDialog {
   Handle dialog_ = nullptr, list_view_ = nullptr;
   int32_t sorted_column_ = -1;
   bool is_ascending_ = true;
-  Point list_margins_;  // right and bottom
+  Point list_margins_;  // to the right of the list, and below it
   int32_t buttons_from_bottom_ = 0;
 };
 

@@ -1,7 +1,7 @@
 // Buffered files. The one buffer serves whichever direction was used last:
 //
 //   writing   buffer[0, index) waits to be written at `position`
-//   reading   buffer[index, count) is still unread; `position` lies behind the block that it came from
+//   reading   buffer[index, count) is still unread; `position` lies after the block that it came from
 //
 // The system's file pointer always stands at `position`. A compressed handle writes each buffer as one block
 // (block_codec.h), and a full buffer only when more comes, so block borders depend on the bytes alone.
@@ -21,7 +21,7 @@ struct _BufFileS {
   static constexpr uint16_t kTag = 293;
   uint16_t tag;
   platform::Handle handle;
-  uint32_t size;  // at the opening
+  uint32_t size;  // of the file, when it was opened or last changed
   uint32_t position, count, index;
   bool compressed, writable, writing;
   bool write_failed, failure_reported;
@@ -101,7 +101,8 @@ ResultCode EmptyBuffer(_BufFileS& file) {
   return result;
 }
 
-// The file of a valid handle whose buffer could be emptied.
+// Empties the buffer of a handle. Returns its file, or null when the handle is invalid or the buffer could
+// not be written.
 _BufFileS* EmptiedOrNull(_BufFileS* handle) {
   _BufFileS* file = FileValidHndH(handle);
   return file && EmptyBuffer(*file) == kSuccess ? file : nullptr;
@@ -140,7 +141,8 @@ ResultCode TurnToWriting(_BufFileS& file) {
 
 // ---- Reading
 
-// The size of the next block's content; nothing when the block is cut off or damaged.
+// Reads the next block into the buffer. Returns the size of its content, or nothing when the block is cut off
+// or damaged.
 std::optional<uint32_t> ReadBlock(_BufFileS& file, uint32_t limit) {
   uint16_t header;
   if (limit - file.position < kBlockHeaderSize || !ReadRaw(file, &header, kBlockHeaderSize))
@@ -326,7 +328,7 @@ ResultCode FileFlushAndResetF(_BufFileS* file) {
   return file->write_failed ? kDestinationFull : kSuccess;
 }
 
-// ---- Round the buffer
+// ---- Past the buffer
 
 ResultCode FileReadNUncompressedByteF(_BufFileS* file, void* buffer, uint32_t size) {
   if (!EmptiedOrNull(file)) return kBadHandle;

@@ -11,12 +11,12 @@
 
 class ByteMedium {
  public:
-  // All of the bytes and 0; else kNotFound (reading), kDestinationFull (writing) or a code of what lies
-  // below.
+  // Both move all of the bytes and return 0, or else kNotFound (reading), kDestinationFull (writing) or a
+  // code of what lies below.
   virtual ResultCode Read(void* buffer, uint32_t size) = 0;
   virtual ResultCode Write(const void* data, uint32_t size) = 0;
 
-  // A number, or a record without gaps, as its little-endian bytes.
+  // These two move a number, or a record without gaps, as its little-endian bytes.
   template <class Value>
   requires std::has_unique_object_representations_v<Value> ResultCode ReadValue(Value& value) {
     return Read(&value, sizeof value);
@@ -26,7 +26,8 @@ class ByteMedium {
     return Write(&value, sizeof value);
   }
 
-  // The callbacks whose user value is a ByteMedium*, for a KXFileSerializerGen over any medium.
+  // These callbacks take a ByteMedium* as their user value, so that a KXFileSerializerGen works over any
+  // medium.
   static ResultCode ReadCallback(void* medium, void* buffer, uint32_t size) {
     return static_cast<ByteMedium*>(medium)->Read(buffer, size);
   }
@@ -38,7 +39,7 @@ class ByteMedium {
   ~ByteMedium() = default;
 };
 
-// Over a handle and the two functions that move its bytes.
+// A medium over a handle and the two functions that move its bytes.
 template <class Handle, auto kRead, auto kWrite>
 class HandleMedium final : public ByteMedium {
  public:
@@ -50,11 +51,11 @@ class HandleMedium final : public ByteMedium {
   Handle* handle_;
 };
 using FileMedium = HandleMedium<_BufFileS, FileReadNByteF, FileWriteNByteF>;
-// Round the buffer and the compression: for headers and trailers.
+// Headers and trailers are written past the buffer and the compression.
 using DirectFileMedium = HandleMedium<_BufFileS, FileReadNUncompressedByteF, FileWriteNUncompressedByteF>;
 using PartitionMedium = HandleMedium<_PartitionS, FileReadNByteFromPartitionF, FileWriteNByteFromPartitionF>;
 
-// A serializer in error answers 0 without moving anything. As a medium it goes on failing.
+// A serializer in error returns 0 without moving anything. As a medium it goes on failing.
 class SerializerMedium final : public ByteMedium {
  public:
   explicit SerializerMedium(KXFileSerializer& serializer) : serializer_(serializer) {}
@@ -69,7 +70,7 @@ class SerializerMedium final : public ByteMedium {
   KXFileSerializer& serializer_;
 };
 
-// A direction whose callback is null answers kNotSupported.
+// A direction whose callback is null returns kNotSupported.
 class CallbackMedium final : public ByteMedium {
  public:
   CallbackMedium(FileReadFunc read, FileWriteFunc write, void* user)
@@ -87,7 +88,7 @@ class CallbackMedium final : public ByteMedium {
   void* user_;
 };
 
-// Both directions move the one position; what does not fit moves nothing.
+// Memory with one position, which both reading and writing move; what does not fit moves nothing.
 class MemoryMedium final : public ByteMedium {
  public:
   MemoryMedium(void* memory, size_t size) : rest_(static_cast<uint8_t*>(memory), size) {}

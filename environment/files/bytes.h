@@ -21,7 +21,8 @@ void StoreLittleEndian(uint8_t* place, Number number) {
   std::memcpy(place, &number, sizeof number);
 }
 
-// For paths on which most copies are single members of a record: those cost no call. Size 0 touches nothing.
+// Copies up to 16 bytes without a call, for paths on which most copies are single members of a record. Size 0
+// touches nothing.
 inline void CopyBytes(void* target, const void* source, size_t size) {
   auto* to = static_cast<uint8_t*>(target);
   const auto* from = static_cast<const uint8_t*>(source);

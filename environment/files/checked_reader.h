@@ -12,7 +12,7 @@
 
 class CheckedReader {
  public:
-  enum Access { kBuffered, kDirect };  // the latter for sections that were written round the compression
+  enum Access { kBuffered, kDirect };  // kDirect reads what was written past the compression
 
   explicit CheckedReader(_BufFileS* valid_file, Access access = kBuffered)
       : file_(valid_file), read_(access == kDirect ? FileReadNUncompressedByteF : FileReadNByteF) {}
@@ -22,8 +22,8 @@ class CheckedReader {
   void Fail(ResultCode code) {
     if (result_ == kSuccess) result_ = code;
   }
-  // Answers the first failure, kNotFound for a file that ends early. It, or else a name that had to be cut,
-  // is reported as an internal error.
+  // Returns the first failure, which is kNotFound for a file that ends early. It, or else a name that had to
+  // be cut, is reported as an internal error.
   ResultCode Finish(uint32_t place) const;
 
   // Whether so many bytes can still come; else the reader fails. Ask before allocating for them.
@@ -39,12 +39,12 @@ class CheckedReader {
     Integer number;
     return Block(&number, sizeof number) ? number : 0;
   }
-  // Whether a record follows.
+  // Reads a marker that tells whether a record follows.
   template <class Integer>
   bool Marker() {
     return Number<Integer>() != 0;
   }
-  // Of things that take at least so many bytes each.
+  // Reads the number of things that take at least so many bytes each. It is 0 when the file cannot hold them.
   template <class Integer = uint32_t>
   uint32_t Count(uint32_t least_bytes) {
     const uint32_t count = Number<Integer>();
@@ -54,10 +54,10 @@ class CheckedReader {
   // Texts are terminated in their room; what does not fit is skipped.
   std::u16string_view Characters(uint32_t count, std::span<char16_t> room);
   std::u16string_view Text(std::span<char16_t> room) { return Characters(Number<uint32_t>(), room); }
-  std::u16string_view Name(std::span<char16_t> room);  // as FileWriteStrV writes it
+  std::u16string_view Name(std::span<char16_t> room);  // reads what FileWriteStrV has written
 
-  // For sections that end at a text which is too long: the reader then fails with `too_long`, and Finish
-  // reports the size.
+  // Whether a text fits. Some sections end at one that is too long: the reader then fails with `too_long`,
+  // and Finish reports the size.
   bool Fits(uint32_t size, uint32_t most, ResultCode too_long = kAlreadyShown);
   template <class Integer = uint32_t>
   std::u16string_view WholeText(std::span<char16_t> room, ResultCode too_long = kAlreadyShown) {
@@ -73,7 +73,7 @@ class CheckedReader {
   uint32_t cut_name_size_ = 0, cut_name_most_ = 0;
 };
 
-// What a writer answers after a record.
+// Returns what a writer has to return after a record.
 inline ResultCode WritingResult(const _BufFileS* file) {
   return HasWritingFailed(file) ? kDestinationFull : kSuccess;
 }

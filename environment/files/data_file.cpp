@@ -61,7 +61,8 @@ bool IsIntegerObject(uint32_t type) { return type >= kStoredByte && type <= kSto
 bool IsTextObject(uint32_t type) { return type == kStoredText || type == kStoredNumber; }
 uint32_t SizeOfInteger(uint32_t type) { return 1u << (type - kStoredByte); }
 
-// A serializer in error answers 0 to everything: its texts and numbers must go on failing as its bytes do.
+// Returns `failure` when the serializer is in error. It then returns 0 for everything, but its texts and
+// numbers must go on failing as its bytes do.
 ResultCode OrFailure(const KXFileSerializer& serializer, ResultCode result, ResultCode failure) {
   return result == kSuccess && serializer.IsInErrorB() ? failure : result;
 }
@@ -132,7 +133,8 @@ ResultCode GetCounted(ValueMedium medium, char16_t* value, uint32_t& length, uin
   return result;
 }
 
-// The serializer doesn't tell the length, and the text may hold zero characters: its terminator is the last.
+// The serializer doesn't tell the length, and the text may hold zero characters: the last of them is its
+// terminator.
 ResultCode GetSerializedText(KXFileSerializer& serializer, char16_t* text, uint32_t& length,
                              uint32_t maximum) {
   FillWithBlanks(text, text + maximum + 1);
@@ -158,7 +160,7 @@ struct ColumnKind {
   char16_t letter;
   _FileObjTypeE object_type;
   uint32_t database_type;
-  uint32_t size;  // 0: three digits follow
+  uint32_t size;  // 0: it follows the letter, in three digits
 };
 constexpr ColumnKind kColumnKinds[] = {
     {u'A', kStoredText, kFldAlphanumeric, 0},  {u'B', kStoredByte, kFldNumber, 4},
@@ -168,7 +170,7 @@ constexpr ColumnKind kColumnKinds[] = {
     {u'W', kStoredWord, kFldNumber, 6},        {u'X', kStoredNumber, kFldDecimal, kAnyNumberSize},
 };
 
-// Reads one item and moves behind it. False for an invalid one.
+// Reads one column of a specification and moves past it. Returns false for an invalid one.
 bool TakeColumn(const char16_t*& text, _FileColS& column) {
   const char16_t letter = *text++;
   const ColumnKind* kind = std::ranges::find(kColumnKinds, platform::toupper(letter), &ColumnKind::letter);

@@ -30,7 +30,7 @@ ResultCode HandOut(std::u16string_view text, char16_t** output, ResultCode resul
   return *output ? result : kOutOfMemory;
 }
 
-// Empty when it is too long.
+// Returns the current folder; empty when its path is too long.
 std::u16string CurrentFolder() {
   char16_t folder[kPathSize];
   return std::u16string(folder, platform::GetCurrentDirectoryW(kPathSize, folder));
@@ -41,7 +41,7 @@ class TextDecoder {
  public:
   explicit TextDecoder(TextEncoding unmarked) : encoding_(unmarked) {}
 
-  // Takes the mark off the first piece.
+  // Takes the mark off the first piece, chooses the encoding by it, and makes room for the whole text.
   ResultCode Start(std::string_view& piece, size_t content_size) {
     const TextEncoding marked = platform::EncodingByMark(piece);
     if (marked != TextEncoding::kAnsi) encoding_ = marked;
@@ -53,7 +53,8 @@ class TextDecoder {
     return text_ ? kSuccess : kOutOfMemory;
   }
 
-  // Leaves of the piece what must come again in front of the next one. An odd last byte of UTF-16 is dropped.
+  // Decodes a piece. What it leaves of it must come again in front of the next one. An odd last byte of
+  // UTF-16 is dropped.
   ResultCode Take(std::string_view& piece, bool is_last) {
     size_t size = IsUtf16() ? piece.size() & ~size_t{1} : piece.size();
     if (IsUtf8() && !is_last) size = StartOfLastCharacter(piece);
@@ -89,7 +90,8 @@ class TextDecoder {
     return count;
   }
 
-  // No byte gives more than one unit.
+  // Converts bytes, and returns the number of units. There is always room for these, since no byte gives more
+  // than one.
   size_t Convert(const char* bytes, int size) {
     uint32_t code_page = IsUtf8() ? platform::kUtf8 : platform::kAnsi;
     return platform::MultiByteToWideChar(code_page, platform::MB_ERR_INVALID_CHARS, bytes, size, end_, size);

@@ -57,7 +57,7 @@ std::u16string EndedWithBackslash(Text folder) {
 
 Text DriveOf(Text path) { return path.substr(0, path.size() >= 2 && path[1] == u':' ? 2 : 0); }
 
-// Of any length.
+// Completes a path from the home folder. The result may have any length.
 std::u16string Completed(Text home, Text path) {
   if (!DriveOf(path).empty() || path.starts_with(u"\\\\") || path.starts_with(u"//"))
     return std::u16string(path);
@@ -67,7 +67,7 @@ std::u16string Completed(Text home, Text path) {
   return completed.append(path.substr(path.starts_with(u'/')));
 }
 
-// Reports what is missing.
+// Returns the full path of one folder of the list. When it or the home folder is missing, that is reported.
 std::optional<std::u16string> CompletedFolderOfList(const char16_t* paths, uint32_t number, uint32_t place) {
   const auto folder = FolderOfList(TextOrEmpty(paths), number);
   const char16_t* home = nullptr;
@@ -117,7 +117,8 @@ static_assert(sizeof(FileHeader) == 36 && offsetof(FileHeader, date) == 24);
 
 constexpr uint32_t kErrorCorrupted = 13;
 
-// Unlike any other direct write, one of the frame answers kDestinationFull when the buffer cannot be written.
+// Writes a piece of the frame. Unlike other direct writes this returns kDestinationFull when the buffer
+// cannot be written.
 ResultCode WriteFramePiece(_BufFileS* file, const void* data, uint32_t size) {
   if (ResultCode result = FileFlushAndResetF(file)) return result;
   return FileWriteNUncompressedByteF(file, data, size);
@@ -163,8 +164,8 @@ int32_t Copy(const char16_t* source, const char16_t* destination, bool keep_date
   return result;
 }
 
-// The file's path in one folder of the list. Reports and answers kNotFound or kBufferTooShort when there is
-// none.
+// Builds the file's path in one folder of the list. Reports and returns kNotFound or kBufferTooShort when
+// there is none.
 ResultCode PathInFolder(Text name, const char16_t* paths, uint32_t number, std::u16string& path) {
   const auto folder = CompletedFolderOfList(paths, number, kPropagationFolderMissing);
   if (!folder) return kNotFound;

@@ -2,8 +2,8 @@
 //
 //   header (30 bytes) | raw length bytes of data | header | data ...
 //
-// Headers and the data of plain sections go round the file's buffer, the data of compressed sections through
-// it. A new section's header is written with lengths of 0, and again when the section is closed.
+// Headers and the data of plain sections are written past the file's buffer, the data of compressed sections
+// through it. A new section's header is written with lengths of 0, and again when the section is closed.
 #include <algorithm>
 #include <cstring>
 #include <new>
@@ -61,13 +61,13 @@ PartitionHeader HeaderNamed(const char16_t* name) {
   return header;
 }
 
-// Reads headers at rising offsets. Behind a short section more are likely to follow: they come with one call.
+// Reads headers at rising offsets. After a short section more are likely to follow: they come with one call.
 class HeaderReader {
  public:
   explicit HeaderReader(const _BufFileS* file) : file_(file), file_size_(SizeOnDisk(file)) {}
   uint32_t file_size() const { return file_size_; }
 
-  // The header lies inside the file.
+  // Reads the header at this offset, which must lie inside the file as a whole.
   bool Read(uint32_t offset, PartitionHeader& header) {
     const bool is_near = offset > 0 && offset - std::exchange(previous_, offset) <= sizeof bytes_ / 2;
     if (offset + kHeaderSize > end_) {
@@ -87,8 +87,9 @@ class HeaderReader {
   uint8_t bytes_[4096];
 };
 
-// Replaces the header with that of the section of its name. kNotFound when there is none: the offset is then
-// the end of the last section, behind which a piece of a header may lie.
+// Finds the section that has the wanted header's name, and replaces that header with the section's. Returns
+// kNotFound when there is none: the offset is then the end of the last section, after which a piece of a
+// header may lie.
 ResultCode FindSection(_BufFileS* file, PartitionHeader& wanted, uint32_t& offset) {
   if (ResultCode result = FileSetPosF(file, 0)) return result;
   HeaderReader headers(file);
@@ -110,7 +111,8 @@ ResultCode FindSection(_BufFileS* file, PartitionHeader& wanted, uint32_t& offse
 
 // ---- One section, with or without a handle
 
-// Whatever a damaged header says, a plain section never reaches into the next one.
+// Whether the section holds `size` more bytes. Whatever a damaged header says, a plain section never reaches
+// into the next one.
 bool Holds(const _PartitionS& section, uint32_t size) {
   const bool is_bounded = !section.compressed && section.mode != kCreating;
   const uint32_t length =

@@ -22,14 +22,14 @@ Text WithoutLastSeparator(Text folder) {
   return folder;
 }
 
-// The drive ("C:") or the share ("\\server\share") that a full path begins with.
+// Returns the drive ("C:") or the share ("\\server\share") that a full path begins with.
 Text RootOf(Text path) {
   if (!path.starts_with(u"\\\\")) return path.substr(0, DriveLength(path));
   size_t server_end = path.find_first_of(kSeparators, 2);
   return server_end == path.npos ? path : path.substr(0, path.find_first_of(kSeparators, server_end + 1));
 }
 
-// The names of a full path's folders, from its root down.
+// Returns the names of a full path's folders, from its root down.
 std::vector<Text> FolderNames(Text folder) {
   std::vector<Text> names;
   for (Text rest = folder.substr(RootOf(folder).size()); !rest.empty();) {
@@ -40,7 +40,8 @@ std::vector<Text> FolderNames(Text folder) {
   return names;
 }
 
-// Both paths are full. Empty when the flags allow no way from the base to the file.
+// Returns the path that leads from the base folder to the file, or an empty one when the flags allow no such
+// way. Both paths must be full.
 std::u16string RelativePath(Text file, Text base, uint32_t flags) {
   if (!platform::EqualNoCase(RootOf(file), RootOf(base))) return {};
   std::vector<Text> to = FolderNames(FolderOf(file)), from = FolderNames(base);
@@ -75,7 +76,7 @@ std::u16string AbsolutePath(Text path, Text base) {
     if (last == base.npos) return {};
     base = base.substr(0, last);
   }
-  // Nothing is left of a base that begins at the root of the current drive but that root.
+  // When nothing is left of the base, it began at the root of the current drive.
   return JoinPath(base.empty() ? u"\\" : base, path);
 }
 
@@ -88,7 +89,8 @@ ResultCode MakeOneFolder(Text folder) {
 
 // ---- Walks
 
-// All entries are read first: the callback may make and delete files, or never return.
+// Returns all entries of a folder. They are read before the first callback, which may make and delete files,
+// or never return.
 std::vector<platform::FindData> EntriesOf(const std::u16string& folder) {
   std::vector<platform::FindData> entries;
   platform::FindData entry;

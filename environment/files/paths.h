@@ -9,17 +9,17 @@
 
 inline bool IsPathSeparator(char16_t c) { return c == u'\\' || c == u'/'; }
 
-// "C:\a\" and "f.txt" of "C:\a\f.txt"; together they are the path again.
+// For "C:\a\f.txt" these return "C:\a\" and "f.txt"; together they are the path again.
 std::u16string_view FolderOf(std::u16string_view path);
 std::u16string_view FileNameOf(std::u16string_view path);
-// ".txt"; empty when the file's name has no point.
+// Returns the extension with its point, such as ".txt", or an empty text when the file's name has none.
 std::u16string_view ExtensionOf(std::u16string_view path);
 
-// The folder with exactly one "\" at its end, and the name behind it. An empty folder adds nothing.
+// Returns the folder with exactly one "\" at its end, followed by the name. An empty folder adds nothing.
 std::u16string JoinPath(std::u16string_view folder, std::u16string_view name);
 inline std::u16string WithOneSeparator(std::u16string_view folder) { return JoinPath(folder, {}); }
 
-// Copies the whole path, or leaves an empty text. False when nothing was copied.
+// Copies the whole path, or else leaves an empty text and returns false.
 bool CopyPath(char16_t* output, size_t size, std::u16string_view path);
 template <size_t N>
 bool CopyPath(char16_t (&output)[N], std::u16string_view path) {

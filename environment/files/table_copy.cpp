@@ -1,4 +1,4 @@
-// The rows of a query into a medium, and from there into the database again.
+// Saves the rows of a query to a medium, and restores them from there into the database.
 //
 //   "S" value value ... | "S" value value ... | 0
 //
@@ -39,7 +39,7 @@ constexpr uint32_t PlaceOf(Step step) { return Place(Module::FILEZIP, step); }
 constexpr uint8_t kRowMark = 'S', kEndMark = 0;
 constexpr int32_t kDescribingOption = kDbDescribeOnly | 4, kManyRows = -1;
 
-// 0 for 0; any other result is shown as the cursor's error.
+// Returns 0 for 0, and shows any other result as the cursor's error.
 ResultCode Shown(_FVSqlS* cursor, ResultCode result, Step step) {
   if (result == kSuccess) return result;
   DbReportV(cursor, result, static_cast<int32_t>(PlaceOf(step)));
@@ -68,7 +68,7 @@ class Statement : public siblings::DbCursor {
 
 _FileColBufS* FirstOf(const _ListHeaderS& values) { return static_cast<_FileColBufS*>(values.head); }
 
-// Each buffer lies behind its record.
+// The values of a row. Each column has a record, which its buffer follows.
 class RowValues {
  public:
   RowValues() { ListInitHeaderV(&list, offsetof(_FileColBufS, next), kSinglyLinked, nullptr); }
@@ -99,7 +99,7 @@ class RowValues {
 // callback has changed: it may have left a padded text and any length.
 class StoredTexts {
  public:
-  // Before the callback. Without one, nothing needs to be noted.
+  // Is called before the row callback. Without one, nothing needs to be noted.
   void Note(const _ListHeaderS& values) {
     texts_.resize(values.count);
     auto text = texts_.begin();
@@ -124,8 +124,8 @@ class StoredTexts {
   std::vector<std::u16string> texts_;
 };
 
-// A column of days or times is saved as one of both, lest it lose what it holds beside them. A row without
-// such has the column's own type again.
+// Returns the type as which a value is restored. A column of dates or times is saved as one of both, lest it
+// lose what else it holds. A value that holds nothing else has the column's own type again.
 uint32_t TypeToBind(const _FileColBufS& column) {
   if (column.database_type != kFldDateTime) return column.database_type;
   _DatePacketS packet;
@@ -148,7 +148,8 @@ class Placeholders {
     }
   }
 
-  // With `only_varying` the others stay bound as they are: data and texts have lengths, dates their types.
+  // Binds the values of a row. With `only_varying` it binds only those whose length or type may differ from
+  // row to row; the others stay bound as they are.
   ResultCode Bind(_FVSqlS* cursor, const _ListHeaderS& values, bool only_varying,
                   const StoredTexts* stored) const {
     auto name = names_.begin();
@@ -224,7 +225,8 @@ ResultCode WriteRow(ValueMedium medium, const _ListHeaderS& values) {
   for (_FileColBufS* column = FirstOf(values); column; column = column->next) {
     if (column->length > column->size) return kOverflow;
     if (!IsStoredWhole(medium, column->value, column->object_type, column->length)) return kOverflow;
-    if (column->object_type == kStoredData) {  // twice its length may be written: nothing of an older row
+    // Twice the length of such a value may be written, which must hold nothing of an older row.
+    if (column->object_type == kStoredData) {
       std::memset(reinterpret_cast<uint8_t*>(column->value) + column->length, 0, column->length);
     }
     if (ResultCode result = PutValue(medium, column->value, column->object_type, column->length))
@@ -279,7 +281,7 @@ class RowRestorer {
   RowRestorer(ValueMedium medium, const RestoreOptions& options, Caller& caller)
       : medium_(medium), options_(options), caller_(caller) {}
 
-  // The first row's mark has been read.
+  // Restores all rows. The mark of the first one has been read already.
   ResultCode Run(_DbConnectS* connection, const _ListHeaderS& columns) {
     if (ResultCode result = Start(connection, columns)) return result;
     ResultCode result = kSuccess, marked = kSuccess;
@@ -327,14 +329,14 @@ class RowRestorer {
     const bool had_work = DbConnIsWorkB(connection_);
     const ResultCode error = DbExecF(cursor_);
     if (error == kSuccess) return kSuccess;
-    // Nobody can pass over the rows that went with this one.
+    // A callback can pass over a refused row, but not over earlier ones that were rolled back with it.
     const bool lost_rows = had_work && !DbConnIsWorkB(connection_);
     const ResultCode result = Refused(error, IsArray() ? nullptr : &values_.list, kInsert);
     if (result || !lost_rows) return result;
     return caller_.error ? error : kAlreadyShown;
   }
 
-  // What stays of a row's error.
+  // Lets the caller judge the error of a row, or shows it. Returns the error that remains, if any.
   ResultCode Refused(ResultCode error, _ListHeaderS* values, Step step) {
     if (caller_.error) return caller_.error(error, caller_.user, cursor_, values, options_.sql);
     const ResultCode result = Shown(cursor_, error, step);
@@ -345,7 +347,7 @@ class RowRestorer {
     const uint32_t interval = options_.commit_interval;
     if (!options_.sql || interval == 0 || caller_.rows % interval != 0) return kSuccess;
     const ResultCode result = DbConnCommitF(connection_);
-    const bool can_go_on = options_.goes_on && DbConnIsWorkB(connection_);  // else the rows are lost
+    const bool can_go_on = options_.goes_on && DbConnIsWorkB(connection_);  // the rows still wait
     return Expect(result, PlaceOf(kCommit)) || can_go_on ? kSuccess : kAlreadyShown;
   }
 
@@ -381,7 +383,7 @@ class SpecifiedColumns {
   ~SpecifiedColumns() { EmptyColumnList(list_); }
   SpecifiedColumns(const SpecifiedColumns&) = delete;
 
-  // Null for an invalid specification: rows without their values must not pass for a saved table.
+  // Returns null for an invalid specification: rows without their values must not pass for a saved table.
   const _ListHeaderS* list() const { return list_.count > 0 || is_empty_ ? &list_ : nullptr; }
 
  private:
@@ -389,7 +391,7 @@ class SpecifiedColumns {
   _ListHeaderS list_;
 };
 
-// The columns are the same without a condition that holds a query of its own.
+// Leaves out a condition that holds a query of its own, since the columns are the same without it.
 std::u16string PartToDescribe(std::u16string_view query) {
   if (query.find(u"IN (SELECT") != query.npos) query = query.substr(0, query.find(u" WHERE "));
   return std::u16string(query);

@@ -1,4 +1,4 @@
-// What stands on the implode coder: the work buffers, blocks, block streams and global-memory objects.
+// What uses the implode coder: the work buffers, blocks, block streams and global-memory objects.
 #include "environment/streams/block_codec.h"
 
 #include <algorithm>
@@ -20,7 +20,7 @@ constexpr uint32_t kHeaderTooLong = Place(Module::ZIPINTF, 15);
 constexpr uint32_t kTrailerTooLong = Place(Module::ZIPINTF, 16);
 constexpr uint32_t kTrailerInStoredMode = Place(Module::ZIPINTF, 19);
 
-// The blocks go with the data instance's memory.
+// Both areas are freed with the data instance's memory, if not before.
 struct WorkBuffers {
   void* work_area = nullptr;
   void* engine_area = nullptr;
@@ -183,7 +183,8 @@ void ZipPut2v(void* data, uint32_t* size, void* memory_io) {
 
 namespace {
 
-// Bytes that come together with the end of the data count, those of a failure do not.
+// Returns the number of bytes read. Those that come together with the end of the data count, those of a
+// failure do not.
 uint32_t CallReader(_ZipBlockIoS& io, uint8_t* buffer, uint32_t most) {
   uint32_t count = 0;
   io.error = io.read(io.read_user, buffer, most, &count);
@@ -253,7 +254,7 @@ class BlockStream {
     }
   }
 
-  // Writes what is still staged, and answers the first failure.
+  // Writes what is still staged, and returns the first failure.
   ResultCode Finish(uint32_t* read_total, uint32_t* written_total) {
     const ResultCode first = ReadFailed() ? in_.error : out_.error ? out_.error : result_;
     PassOutput(out_);
@@ -282,7 +283,7 @@ class BlockStream {
     return size;
   }
 
-  // The header or the trailer of the stream.
+  // Reads the header or the trailer of the stream, and skips it for a null buffer.
   bool GetBorder(void* buffer, uint32_t size, uint32_t too_long) {
     if (buffer) return Get(buffer, size) == size;
     if (size > kZipBlockSize) ReportAndBreak(too_long, u"%u", {size});
@@ -290,7 +291,7 @@ class BlockStream {
     return size == 0;
   }
 
-  // False for a damaged stream.
+  // Returns false for a damaged stream.
   bool ExpandBlocks(void* trailer, uint32_t trailer_size) {
     while (!out_.error) {
       uint16_t header = 0;
@@ -398,7 +399,7 @@ void* Refuse(ResultCode reason, ResultCode* result) {
   return nullptr;
 }
 
-// A new object, filled by (bytes) -> whether the source was sound.
+// Makes a new object. `fill` gets its bytes, and returns whether the source was sound.
 template <class Fill>
 void* MakeObject(size_t size, ResultCode* result, Fill fill) {
   platform::Handle object = platform::GlobalAlloc(platform::GMEM_MOVEABLE | platform::GMEM_ZEROINIT, size);
@@ -411,7 +412,7 @@ void* MakeObject(size_t size, ResultCode* result, Fill fill) {
   return nullptr;
 }
 
-// Answers the bytes used.
+// Packs the source piece by piece, and returns how many bytes of the object this takes.
 size_t PackPieces(ByteView source, uint8_t* object) {
   StoreLittleEndian(object, uint32_t(source.size()));
   size_t used = kSizeFieldSize;

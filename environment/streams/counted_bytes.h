@@ -6,7 +6,7 @@
 
 #include "zqkrnl/kxstream.h"
 
-// A damaged count takes no more memory than the stream has bytes, or little more.
+// Reads the bytes in pieces, so that a damaged count takes little more memory than the stream has bytes.
 inline ResultCode ReadCountedBytes(KXStream& stream, std::vector<uint8_t>& bytes) {
   constexpr uint32_t kMostAtOnce = 0x10000;
   uint32_t count;

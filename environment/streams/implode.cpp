@@ -83,7 +83,8 @@ constexpr auto kLengthCodes = CanonicalCodes(kLengthCodeSizes);
 constexpr auto kDistanceCodes = CanonicalCodes(kDistanceCodeSizes);
 constexpr auto kLiteralCodes = CanonicalCodes(kLiteralCodeSizes);
 
-// For the encoder: the literals of both types and all lengths, each with the bit in front of it.
+// The encoder takes the literals of both types and all lengths from these tables, each with the bit in front
+// of it.
 constexpr auto kLiteralTokens = [] {
   std::array<std::array<Code, 256>, 2> tokens{};
   for (uint16_t byte = 0; byte < 256; ++byte) {
@@ -106,7 +107,7 @@ constexpr auto kLengthTokens = [] {
   return tokens;
 }();
 
-// For the decoder: the symbol that the next bits of a stream begin with.
+// The decoder looks up here which symbol the next bits of a stream begin with.
 template <class Entry, int kBits>
 struct ByNextBits {
   Entry entries[1 << kBits];
@@ -176,7 +177,8 @@ class MatchFinder {
     pairs_[HashOfPair(bytes)] = position;
   }
 
-  // A repetition of at most `most` bytes that lies at most `reach` bytes back; length 0 without one.
+  // Finds a repetition of at most `most` bytes that lies at most `reach` bytes back. Its length is 0 when
+  // there is none.
   Match FindAndRemember(const uint8_t* at, uint16_t position, uint32_t reach, uint32_t most) {
     const auto bytes = LoadLittleEndian<uint32_t>(at);
     const uint32_t places = fours_[HashOfFour(bytes)];
@@ -202,7 +204,7 @@ class MatchFinder {
   uint16_t pairs_[1024] = {};
 };
 
-// Every step stores eight bytes, of which the whole ones stay.
+// Writes bits. Every step stores eight bytes, of which only the full ones stay.
 struct BitWriter {
   uint8_t* out;
   uint64_t bits = 0;
@@ -226,8 +228,8 @@ struct BitWriter {
   }
 };
 
-// Hands the stream to a sink, (data, size) -> whether to go on, in pieces of 2048 bytes and a last shorter
-// one.
+// Hands the stream to sink(data, size) in pieces of 2048 bytes and a last shorter one. The sink returns
+// whether to go on.
 template <class Sink>
 class Encoder {
  public:
@@ -238,7 +240,7 @@ class Encoder {
   Encoder(const Encoder&) = delete;
 
   // Encodes what starts in [at, stop) of the window, whose first byte has that position in the whole input.
-  // Answers where to go on, or null when the sink has had enough.
+  // Returns where to go on, or null when the sink has had enough.
   const uint8_t* Encode(ByteView window, uint32_t window_position, const uint8_t* at, const uint8_t* stop) {
     const uint8_t *const begin = window.data(), *const end = begin + window.size();
     const uint32_t dictionary_bits = dictionary_bits_;
@@ -258,7 +260,7 @@ class Encoder {
       } else {
         writer.Put(match, dictionary_bits);
         const uint8_t* const next = at + match.length;
-        // Of the bytes inside a repetition, those at its borders are the ones worth finding again.
+        // Of the bytes inside a repetition, only those at its borders are worth finding again.
         if (size_t(end - next) >= MatchFinder::kBytesLookedAt) {
           for (const uint8_t* place : {at + 1, next - 2, next - 1})
             finder_.Remember(place, position_of(place));
@@ -298,9 +300,9 @@ class Encoder {
   BitWriter writer_{output_};
 };
 
-// Data that is compressed or enciphered already grows by half, and a glance tells: its zero bytes are spread
-// evenly, never the same bytes follow two of them, and a sample of its bytes has long codes. An error here
-// costs only room.
+// Whether the data seems to be compressed or enciphered already, and would grow by half. A glance tells: its
+// zero bytes are spread evenly, never the same bytes follow two of them, and a sample of its bytes has long
+// codes. An error here costs only room.
 bool LooksLikeNoise(ByteView data) {
   constexpr size_t kWidestGap = 2560, kSamples = 64, kLeastCodeSize = 9;
   if (data.size() < 2 * kWidestGap) return false;
@@ -351,7 +353,7 @@ class Decoder {
   enum class Stop { kEnd, kDamage, kNeedsInput, kReachedMark, kNoRoom };
   static constexpr uint32_t kLeastStart = 5;
 
-  // Takes the first bytes of a stream; 0 or what is wrong with them.
+  // Takes the first bytes of a stream. Returns 0, or what is wrong with them.
   uint32_t Start(ByteView input, bool more_follows) {
     if (input.size() < kLeastStart) return kZipTooShort;
     if (input[1] < 4 || input[1] > 6) return kZipBadDictionary;
@@ -367,7 +369,7 @@ class Decoder {
     more_follows_ = more_follows;
   }
 
-  // Expands into the window behind its first `size` bytes, which hold the output so far, until `size` has
+  // Expands into the window after its first `size` bytes, which hold the output so far, until `size` has
   // reached the mark.
   Stop Expand(ByteRoom window, size_t& size, size_t mark) {
     BitReader reader = reader_;
@@ -384,7 +386,7 @@ class Decoder {
     uint64_t bits = 0;
     int count = 0;  // below 0: more was taken than there is
 
-    // Whether there are bits enough for any token.
+    // Returns whether there are now bits enough for any token.
     bool Refill() {
       if (end - in >= 8) [[likely]] {
         bits |= LoadLittleEndian<uint64_t>(in) << count;
@@ -441,7 +443,7 @@ class Decoder {
 
 // ---- Between callbacks
 
-// A host's engine area may lie at any address.
+// Returns the place of a state in a host's engine area, which may lie at any address.
 template <class State>
 void* PlaceFor(void* engine_area) {
   static_assert(sizeof(State) + alignof(State) <= kZipEngineAreaSize);
@@ -470,8 +472,8 @@ struct StreamEncoder {
 
 struct StreamDecoder {
   uint8_t input[2048];
-  uint8_t
-      window[2 * kLargestDictionary + 1024];  // the last piece, the next one, and a copy that passes its end
+  // The window holds the last piece, the next one, and a copy that passes its end.
+  uint8_t window[2 * kLargestDictionary + 1024];
 };
 
 }  // namespace

@@ -4,11 +4,11 @@
 #include "environment/files/bytes.h"
 #include "zqkrnl/zip.h"
 
-// No stream grows more than this: the longest copy, 518 bytes, takes 22 bits.
+// A stream expands to at most this many times its size: the longest copy, 518 bytes, takes 22 bits.
 inline constexpr uint32_t kMostExpansion = 189;
 
-// The size of the compressed form of a source that is not empty, or 0 when it would reach the capacity. A
-// null destination only measures.
+// Compresses a source that is not empty. Returns the compressed size, or 0 when it would reach the capacity.
+// A null destination only measures.
 uint32_t Implode(ByteView source, uint8_t* destination, uint32_t capacity);
 
 struct Expansion {

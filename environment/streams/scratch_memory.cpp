@@ -7,7 +7,7 @@
 #include "zqkrnl/kxscratchmem.h"
 #include "zqkrnl/mem.h"
 
-// The data follows.
+// The data of a chunk follows this record.
 struct KXScratchMem::Chunk {
   Chunk* next;
 };

@@ -44,7 +44,7 @@ struct KXFileSerializer::Steps {
 
   // ---- Numbers
 
-  // The alignment is a power of two.
+  // Returns how many bytes must be filled before a value of this alignment, which is a power of two.
   uint32_t FillBefore(uint32_t alignment) const {
     return serializer.aligned_ ? -serializer.position_ & (alignment - 1) : 0;
   }
@@ -137,7 +137,7 @@ struct KXFileSerializer::Steps {
     return result;
   }
 
-  // Nobody knows the bytes of so many units: they are read character by character.
+  // Nothing tells how many bytes these units take, so they are read character by character.
   ResultCode ReadUtf8Units(char16_t* text, uint32_t length) const {
     for (uint32_t done = 0; done < length;) {
       char bytes[4];

@@ -47,7 +47,7 @@ ResultCode EnsureRoom(KXStreamMemory& memory, uint32_t more) {
   return kSuccess;
 }
 
-// There is room.
+// Appends data to memory that has room for it.
 void Append(KXStreamMemory& memory, const void* data, uint32_t size) {
   const uint32_t position = std::exchange(memory.position, memory.position + size);
   if (memory.bytes) CopyBytes(memory.bytes + position, data, size);
@@ -73,7 +73,7 @@ ByteView BytesOfSignature(const char16_t* signature) {
   return {reinterpret_cast<const uint8_t*>(signature), TextOrEmpty(signature).size() * sizeof(char16_t)};
 }
 
-// Reads through (buffer, size) -> result; kBadVersion for other bytes.
+// Reads a signature by read(buffer, size). Returns kBadVersion when it is another one.
 template <class Read>
 ResultCode ReadSignature(const char16_t* signature, Read read) {
   const std::u16string_view expected = TextOrEmpty(signature);
@@ -83,7 +83,7 @@ ResultCode ReadSignature(const char16_t* signature, Read read) {
   return found == expected ? kSuccess : kBadVersion;
 }
 
-// What a factory answers.
+// Returns the stream, or null when its making has failed. `result` gets the outcome.
 template <class Stream>
 Stream* Deliver(std::unique_ptr<Stream> stream, ResultCode outcome, ResultCode* result) {
   if (result) *result = outcome;
@@ -274,7 +274,7 @@ ResultCode KXStreamZipMem::WriteF(const void* data, uint32_t size) {
   return failure_;
 }
 
-// The position stays in front of a block that cannot be read.
+// Reads the next block. The position stays in front of one that cannot be read.
 ResultCode KXStreamZipMem::LoadBlock() {
   if (failure_) return failure_;
   const uint32_t left = BytesLeft(image_);
@@ -307,7 +307,8 @@ ResultCode KXStreamZipMem::ReadF(void* buffer, uint32_t size) {
 ResultCode KXStreamZipMem::SkipF(uint32_t size) { return ReadAndDiscard(*this, size); }
 
 uint32_t KXStreamZipMem::GetSizeUl() {
-  failure_ = FlushBlock();  // a size without the last block must not be followed by an image with it
+  // A failure stays: a size without the last block must not be followed by an image with it.
+  failure_ = FlushBlock();
   return image_.writes ? image_.position : image_.size;
 }
 

@@ -10,7 +10,7 @@ namespace {
 constexpr uint32_t kNumbersOfALanguage = 64, kLanguages = 5, kEnglish = 2;
 constexpr char16_t kCallProperty[] = u"KernelDialog";
 
-// Lives on the stack of ShowDialog, and so longer than its window.
+// What a dialog was opened with. It lives on the stack of ShowDialog, and so longer than its window.
 struct Call {
   DialogProcedure procedure;
   void* state;

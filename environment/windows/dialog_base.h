@@ -11,17 +11,19 @@
 #include "platform/desktop/desktop.h"
 #include "zqkrnl/env.h"
 
-// The dialog could not be made, which the user has been told; or it was forced to end.
+// ShowDialog returns this when the dialog could not be made, which the user has been told, and when it was
+// forced to end.
 inline constexpr int64_t kDialogNotAnswered = -1;
 
-// Of a template in a language; English for a language that is none.
+// Returns the number of a template in a language. An unknown language stands for English.
 uint32_t DialogNumber(uint32_t base_number, uint32_t language = EnvGetCurLangU());
 
-// Answers what the procedure gives to EndDialog. Its first message is WM_INITDIALOG, with `state` as lparam.
+// Shows a dialog and returns what its procedure gives to EndDialog. The procedure's first message is
+// WM_INITDIALOG, with `state` as lparam.
 int64_t ShowDialog(uint32_t base_number, WindowHandle owner, platform::DialogProcedure procedure,
                    void* state = nullptr, uint32_t language = EnvGetCurLangU());
 
-// What ShowDialog was given for this dialog; null for any other window.
+// Returns the `state` that ShowDialog was given for this dialog; null for any other window.
 void* StateOfDialog(WindowHandle dialog);
 template <class State>
 State* DialogState(WindowHandle dialog) {

@@ -1,4 +1,4 @@
-// Where windows stand: on their monitor, in their parent, in the tree of windows, and behind a modal one.
+// Where windows stand: on their monitor, in their parent, in the tree of windows, and beneath a modal one.
 #include <bit>
 #include <span>
 
@@ -30,12 +30,12 @@ Rect MonitorArea(Handle monitor) {
   return GetMonitorInfoW(monitor, info) ? info.full : ClientArea(GetDesktopWindow());
 }
 
-// An area counts both its edges.
+// Returns where something must begin to stand in the middle of an area, which counts both its edges.
 int32_t CentredStart(int32_t low, int32_t high, int32_t length) {
   return low + std::max(0, (high - low + 1 - length) / 2);
 }
 
-// One direction of a rectangle.
+// Brings one direction of a rectangle, across or down, into a window that has `room` in that direction.
 void BringInside(int32_t& low, int32_t& high, int32_t room, bool may_shrink) {
   if (may_shrink && high - low >= room) high = low + room - 1;
   int32_t shift = low < 0 ? -low : std::min(0, room - high);
@@ -59,7 +59,7 @@ class ModalList {
   std::span<Handle> free_;
 };
 
-// Found before any is disabled, for that can change their order.
+// Lists these windows before any is disabled, since that can change their order.
 std::vector<Handle> ThreadWindowsBeside(Handle window) {
   std::vector<Handle> windows;
   for (Handle next = GetWindow(window, GW_HWNDFIRST); next; next = GetWindow(next, GW_HWNDNEXT)) {

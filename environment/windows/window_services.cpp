@@ -1,4 +1,4 @@
-// The Wut module's block, and the window services but for placement: cursor, messages, clipboard, texts,
+// The Wut module's state, and the window services but for placement: cursor, messages, clipboard, texts,
 // brushes, fonts.
 #include <bit>
 #include <cstdio>
@@ -31,8 +31,8 @@ namespace {
 constexpr uint32_t kLanguageStep = 10000;
 constexpr size_t kMostResourceTextLength = 1024;
 constexpr int32_t kPointsOfAnInch = 72;
-constexpr uint32_t kCursors[] = {IDC_ARROW, IDC_IBEAM, IDC_WAIT};                        // by kind
-constexpr Point kDesignScreens[] = {{640, 480}, {800, 600}, {1024, 768}, {1280, 1024}};  // from 1
+constexpr uint32_t kCursors[] = {IDC_ARROW, IDC_IBEAM, IDC_WAIT};  // by kCursorArrow and its like
+constexpr Point kDesignScreens[] = {{640, 480}, {800, 600}, {1024, 768}, {1280, 1024}};  // numbered from 1
 
 WindowServiceState* State() { return window_service_states.Current(); }
 
@@ -42,14 +42,14 @@ void DeleteBrushes(WindowServiceState& state) {
   }
 }
 
-// The report's box asks for the cursor again.
+// Reports an unknown cursor, but not once more while the report's own box asks for the cursor.
 void ReportUnknownCursor(WindowServiceState& state) {
   if (std::exchange(state.is_reporting_cursor, true)) return;
   ReportAndBreak(Place(WutError::kUnknownCursor), u"%u", {state.normal_cursor});
   if (WindowServiceState* still = State()) still->is_reporting_cursor = false;
 }
 
-// A new global block of zeros, filled by a function that answers a result code.
+// Makes a new global block of zeros, and returns the result code of `fill`, which writes into it.
 template <class Fill>
 ResultCode MakeGlobal(size_t size, Handle& block, Fill fill) {
   block = GlobalAlloc(GMEM_MOVEABLE | GMEM_ZEROINIT, size);
@@ -61,7 +61,7 @@ ResultCode MakeGlobal(size_t size, Handle& block, Fill fill) {
   return result;
 }
 
-// Null without memory.
+// Returns null without memory.
 Handle GlobalCopyOf(const void* data, size_t size) {
   Handle block;
   MakeGlobal(size, block, [&](void* bytes) {
@@ -71,7 +71,7 @@ Handle GlobalCopyOf(const void* data, size_t size) {
   return block;
 }
 
-// The block is gone afterwards, in any case.
+// Hands a block to the clipboard. It no longer belongs to the caller afterwards, in any case.
 ResultCode GiveToClipboard(uint32_t format, Handle block) {
   bool is_given = false;
   if (OpenClipboard(MainWindow())) {

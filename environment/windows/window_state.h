@@ -1,4 +1,4 @@
-// The Wut module's block: what the window services and the supervisor link keep per data instance.
+// The Wut module's state: what the window services and the supervisor link keep per data instance.
 #pragma once
 
 #include "foundation/instances/instance_table.h"
@@ -18,10 +18,10 @@ struct WindowServiceState {
 };
 extern InstanceTable<WindowServiceState> window_service_states;
 
-// In the client coordinates of another window; for null in those of the screen.
+// Returns the place of a window in the client coordinates of another one, or in those of the screen for null.
 platform::Rect PlaceIn(platform::Handle parent, platform::Handle window);
 
-// Null without a data instance.
+// Returns the program's main window; null without a data instance.
 inline WindowHandle MainWindow() {
   _MasterS* master = MisFindCurMasterP();
   return master ? master->main_window : nullptr;

@@ -1,7 +1,7 @@
 // Digests and ciphers for stored passwords and catalog records (zqkrnl/strcrypt.h).
 #include "zqkrnl/strcrypt.h"
 
-// The functions for a single digest are old but not slower, and work without starting the library.
+// MD5_Init and its like are deprecated. But they are not slower, and work without starting their library.
 #define OPENSSL_SUPPRESS_DEPRECATED
 #include <openssl/md5.h>
 
@@ -13,7 +13,7 @@
 
 namespace {
 
-// The library's context begins like the callers'; behind it stands the number of bytes in the block.
+// MD5_CTX begins like the callers' context, after which it has the number of bytes in the block.
 static_assert(offsetof(MD5_CTX, Nl) == offsetof(_MD5CtxS, bit_count));
 static_assert(offsetof(MD5_CTX, data) == offsetof(_MD5CtxS, block));
 static_assert(offsetof(MD5_CTX, num) == sizeof(_MD5CtxS));
@@ -34,7 +34,7 @@ class LibraryContext {
 
 constexpr uint32_t kTableSize = 8;
 
-// Each byte that is written counts into the next one.
+// Scrambles or restores bytes: each scrambled byte changes the next one.
 void ChainBytes(uint8_t* buffer, uint32_t length, const uint8_t* table, bool scramble) {
   uint8_t chain = 0;
   for (uint32_t i = 0; i < length; ++i) {

@@ -17,21 +17,22 @@ namespace {
 struct Source {
   const char16_t* setting;
   const char16_t* variable;
-  size_t size;            // bytes, each written as two hexadecimal digits
-  bool one_byte_for_all;  // a single byte stands for as many equal ones
-  bool is_text = false;   // the bytes are those of its characters
+  size_t size;                    // bytes, each written as two hexadecimal digits
+  bool one_byte_for_all = false;  // a setting of one byte stands for `size` equal ones
+  bool is_text = false;           // the setting is a text, and its characters are the bytes
 };
 constexpr Source kSources[] = {
-    {u"CatalogKey", u"ZQ_CATALOG_KEY", 32, false},
-    {u"ScramblerTable", u"ZQ_SCRAMBLER_TABLE", 8, true},
-    {u"CrashReportWord", u"ZQ_CRASH_REPORT_WORD", 16, false, true},
-    {u"PasswordKey", u"ZQ_PASSWORD_KEY", 32, false},
+    {.setting = u"CatalogKey", .variable = u"ZQ_CATALOG_KEY", .size = 32},
+    {.setting = u"ScramblerTable", .variable = u"ZQ_SCRAMBLER_TABLE", .size = 8, .one_byte_for_all = true},
+    {.setting = u"CrashReportWord", .variable = u"ZQ_CRASH_REPORT_WORD", .size = 16, .is_text = true},
+    {.setting = u"PasswordKey", .variable = u"ZQ_PASSWORD_KEY", .size = 32},
 };
 constexpr size_t kMostBytes = 32;
 
 constexpr const Source& SourceOf(Secret secret) { return kSources[static_cast<size_t>(secret)]; }
 
-// What a data instance has read and told already: a catalog unscrambles thousands of records in a row.
+// What a data instance knows of a secret: its value once it was read, or that the user was told of its lack.
+// This is kept since a catalog unscrambles thousands of records in a row.
 struct KnownSecret {
   SecretBytes<kMostBytes> value;
   bool is_known = false;
@@ -42,7 +43,7 @@ struct KnownSecrets {
 };
 InstanceTable<KnownSecrets> known_secrets;
 
-// Null without a data instance.
+// Returns what the current data instance knows of a secret; null without an instance.
 KnownSecret* Known(Secret secret) {
   uint32_t instance = MisGetCurDataInstIdU();
   if (instance == kNoInstance) return nullptr;
@@ -58,7 +59,8 @@ bool Parse(const Source& source, const char16_t* text, uint8_t* value) {
   }
   auto size = static_cast<uint32_t>(source.size);
   if (StrCnvHexCompressedF(text, &value, &size) != 0) return false;
-  if (platform::wcslen(text) != 2 * size) return false;  // digits only: what was cut off may follow a blank
+  // Blanks between the digits are refused: a text that is too long could have been cut at one.
+  if (platform::wcslen(text) != 2 * size) return false;
   if (size == 1 && source.one_byte_for_all) {
     std::fill_n(value, source.size, value[0]);
     return true;

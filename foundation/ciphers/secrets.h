@@ -1,6 +1,6 @@
 // Secrets of the installation: environment variables, or keys in the section SECRETS of the settings file.
-// The source knows no value. Every layer reads them here and nowhere else; they never go to a trace or a
-// message.
+// None of them stands in the code. Every layer reads them here and nowhere else; they never go to a trace or
+// a message.
 #pragma once
 
 #include <cstring>
@@ -14,14 +14,15 @@ enum class Secret {
   kPasswordKey,      // 32 bytes
 };
 
-// False when the secret is missing or malformed. A data instance keeps what it has read until it ends.
+// Returns false when the secret is missing or malformed. A data instance keeps what it has read until it
+// ends.
 bool ReadSecret(Secret secret, uint8_t* value);
 // Tells the user which setting is missing, and where it belongs.
 void ShowMissingSecret(Secret secret);
-// Reads, and tells at most once in the life of a data instance.
+// Reads a secret, and shows the user when it is missing, at most once in the life of a data instance.
 bool ReadSecretOrTell(Secret secret, uint8_t* value);
 
-// Room for a secret, wiped at its end.
+// A buffer for a secret, which is wiped at its end.
 template <size_t Size>
 struct SecretBytes {
   uint8_t bytes[Size] = {};
@@ -30,7 +31,7 @@ struct SecretBytes {
   SecretBytes(const SecretBytes&) = delete;
 };
 
-// A record that holds a password: zero at first, wiped at its end.
+// A record that may hold a password: it is zero at first, and wiped at its end.
 template <class Record>
 struct Wiped : Record {
   Wiped() : Record{} {}

@@ -3,8 +3,8 @@
 //   slots    capacity x {item or null, 31 bits of its key's hash | probe mark, its key's length}
 //
 // An insertion marks every slot that it finds taken. So a search ends at the first slot without a mark: no
-// key that starts its search there ever went further. A mark stays when its item goes, for those behind it.
-// Since the hash stands in the slot, a search looks at no item but the right one.
+// key that starts its search there ever went further. A mark stays when its item goes, for those that went
+// further. Since the hash stands in the slot, a search looks at no item but the right one.
 #include <algorithm>
 #include <cstring>
 
@@ -31,14 +31,14 @@ struct Slot {
 
 struct HashTable {
   uint32_t capacity;   // a prime
-  uint32_t threshold;  // grows when it holds more items
+  uint32_t threshold;  // the table grows when it holds more items than this
   uint32_t count;
   int32_t key_offset;
-  int32_t hash_offset;  // items show a copy of their hash number there; -1: they don't
+  int32_t hash_offset;  // where items hold a copy of their hash; -1: they hold none
   Slot* slots;
   bool ignore_case;
-  uint32_t removals;  // since the slots were filled
-  uint32_t* index;    // slots of the items in their order, in a HashArray
+  uint32_t removals;  // items removed since the slots were last filled anew
+  uint32_t* index;    // the items' slots in the order of a HashArray; else null
 };
 
 constexpr uint32_t kPrimes[] = {
@@ -91,7 +91,7 @@ Key MakeKey(const HashTable& table, const char16_t* text) {
 
 bool HasKey(const HashTable& table, const Slot& slot, const Key& key) {
   if (slot.key_hash() != key.hash || !slot.item || slot.key_length != key.length) return false;
-  // The key's text often stands right behind the item: it comes from memory together with it.
+  // The key's text often follows the item: this fetches it from memory together with the item.
   for (int distance : {64, 128}) __builtin_prefetch(static_cast<const char*>(slot.item) + distance);
   const char16_t* text = KeyTextOf(table, slot.item);
   if (memcmp(text, key.text, size_t{key.length} * sizeof *text) == 0) return true;
@@ -133,7 +133,7 @@ void SetHash(const HashTable& table, Slot& slot, uint32_t hash) {
   if (table.hash_offset >= 0) memcpy(static_cast<char*>(slot.item) + table.hash_offset, &hash, sizeof hash);
 }
 
-// Copies an item whose key is not in the table into the first free slot on its way; answers the slot's
+// Copies an item whose key is not in the table into the first free slot on its way, and returns the slot's
 // number.
 uint32_t FillSlot(HashTable& table, const Slot& entry) {
   Probe probe(table, entry.key_hash());
@@ -149,7 +149,7 @@ uint32_t FillSlot(HashTable& table, const Slot& entry) {
   return probe.slot();
 }
 
-// Without memory the table stays as it was.
+// Gives the table new, empty slots. Without memory it returns false, and the table stays as it was.
 bool AllocateSlots(HashTable& table, uint64_t capacity) {
   auto slots = static_cast<Slot*>(MemAllocP(capacity * sizeof(Slot)));
   if (!slots) return false;

@@ -11,7 +11,7 @@ namespace {
 
 bool IsGood(const VarArray* array) { return LiveOrNull<VarArray>(const_cast<VarArray*>(array)); }
 
-// Null without memory, and for more slots than a block can hold.
+// Returns null without memory, and for more slots than a block can hold.
 void** NewSlots(uint64_t slots) { return static_cast<void**>(MemAllocP(slots * sizeof(void*))); }
 
 // Moves the items to a new slot block.

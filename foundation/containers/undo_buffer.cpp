@@ -1,4 +1,4 @@
-// Undo buffer: records lie one behind the other in a ring, in one block whose layout is also that of its
+// Undo buffer: records lie one after the other in a ring, in one block whose layout is also that of its
 // backup.
 //
 //   UndoBuffer | ring: oldest record ... newest record, free space, wrapping around at its end | 4 zero bytes
@@ -23,15 +23,15 @@ struct UndoBuffer {
   uint32_t count;
   uint32_t current;  // number of the current record, counted from 1; 0: none
   uint32_t first;    // where the oldest record starts in the ring
-  uint32_t last;     // and the newest
+  uint32_t last;     // where the newest record starts
 };
 static_assert(sizeof(UndoBuffer) == 24 && offsetof(UndoBuffer, last) == 20);
 
 namespace {
 
-constexpr uint32_t kNone = 0xFFFFFFFF;  // instead of a ring offset
+constexpr uint32_t kNone = 0xFFFFFFFF;  // stands for "no record" in place of an offset
 
-// In front of the data lie their length and the place of the next record.
+// Before its data, each record has their length and the offset of the next record.
 constexpr uint32_t kHeaderSize = 8;
 
 struct Record {
@@ -49,12 +49,12 @@ UndoBuffer* BufferOrNull(UndoBuffer* handle) {
   return buffer && IsLive(buffer, BlockSize(*buffer)) ? buffer : nullptr;
 }
 
-// `bytes` is at most the size of the ring.
+// Returns the ring offset that lies `bytes` further on. These are at most the size of the ring.
 uint32_t Advance(const UndoBuffer& buffer, uint32_t offset, uint32_t bytes) {
   uint32_t before_end = buffer.ring_size - offset;
   return bytes < before_end ? offset + bytes : bytes - before_end;
 }
-// From `from` forward to `to`.
+// Returns how many bytes lead from one ring offset forward to another.
 uint32_t Distance(const UndoBuffer& buffer, uint32_t from, uint32_t to) {
   return to >= from ? to - from : buffer.ring_size - from + to;
 }
@@ -62,8 +62,8 @@ uint32_t Distance(const UndoBuffer& buffer, uint32_t from, uint32_t to) {
 std::byte* Ring(UndoBuffer& buffer) { return reinterpret_cast<std::byte*>(&buffer + 1); }
 const std::byte* Ring(const UndoBuffer& buffer) { return reinterpret_cast<const std::byte*>(&buffer + 1); }
 
-// Bytes that reach the end of the ring go on at its start. `copy` gets a place in the ring, how many bytes
-// were copied before, and how many to copy.
+// Calls `copy` for a range of the ring, and a second time when that goes on at the ring's start. `copy` gets
+// a place in the ring, how many bytes were copied before, and how many to copy.
 template <class Copy>
 void ForEachPiece(uint32_t ring_size, uint32_t offset, uint32_t length, Copy copy) {
   uint32_t before_end = ring_size - offset;
@@ -82,14 +82,15 @@ void WriteRing(UndoBuffer& buffer, uint32_t offset, uint32_t length, const void*
     std::copy_n(static_cast<const std::byte*>(source) + done, bytes, Ring(buffer) + place);
   });
 }
-// One number of 64 bits: a header is read again soon, and the processor waits when it was written in halves.
+// Writes the header as one number of 64 bits: it is read again soon, and the processor waits when it was
+// written in halves.
 void WriteHeader(UndoBuffer& buffer, uint32_t offset, uint32_t length, uint32_t next) {
   uint64_t header = uint64_t{next} << 32 | length;
   WriteRing(buffer, offset, kHeaderSize, &header);
 }
 void ClearHeader(UndoBuffer& buffer, uint32_t offset) { WriteHeader(buffer, offset, 0, kNone); }
 
-// Nothing when no record can lie there.
+// Reads the header at a ring offset. Returns nothing when no record can lie there.
 std::optional<Record> RecordAt(const UndoBuffer& buffer, uint32_t offset) {
   if (offset >= buffer.ring_size) return {};
   uint64_t header;
@@ -104,7 +105,7 @@ uint32_t End(const UndoBuffer& buffer, const Record& record) {
 
 void ReportDamage(uint16_t place) { ReportAndBreak(kBadRecord, Place(Module::UNDOBUF, place)); }
 
-// Nothing without a current record. A damaged ring is reported and has none either.
+// Returns nothing without a current record, and when the ring is damaged, which is reported.
 std::optional<Record> CurrentRecord(const UndoBuffer& buffer, uint16_t place) {
   if (buffer.current == 0) return {};
   bool is_newest = buffer.current == buffer.count;
@@ -116,8 +117,8 @@ std::optional<Record> CurrentRecord(const UndoBuffer& buffer, uint16_t place) {
   return record;
 }
 
-// What the records from the oldest through that one take. They have no gaps between them, so it is a
-// distance, and 0 stands for the full ring.
+// Returns how many bytes the records from the oldest through the given one take. They have no gaps between
+// them, so this is a distance, of which 0 stands for the full ring.
 uint32_t SpaceThrough(const UndoBuffer& buffer, const std::optional<Record>& record) {
   if (!record) return 0;
   uint32_t distance = Distance(buffer, buffer.first, End(buffer, *record));
@@ -169,10 +170,11 @@ void MakeRoom(UndoBuffer& buffer, uint32_t end, uint32_t length) {
   while (buffer.count > 0 && Distance(buffer, end, buffer.first) < length) DropOldestRecord(buffer);
 }
 
-// Whether a record with that much data leaves at least one byte of the ring free.
+// Whether a record with `length` bytes of data leaves at least one byte of the ring free.
 bool CanFit(const UndoBuffer& buffer, uint64_t length) { return length + kHeaderSize < buffer.ring_size; }
 
-// Where those bytes of the current record lie in the ring. `memory` is the caller's end of the copy.
+// Finds where a part of the current record's data starts in the ring. `memory` is the caller's end of the
+// copy that is to follow.
 ResultCode FindCurrentData(const UndoBuffer& buffer, uint32_t offset, uint32_t length, const void* memory,
                            uint32_t& start) {
   std::optional<Record> record = CurrentRecord(buffer, 0xE);
@@ -182,7 +184,7 @@ ResultCode FindCurrentData(const UndoBuffer& buffer, uint32_t offset, uint32_t l
   return kSuccess;
 }
 
-// A backup comes from outside: whatever is followed later must hold.
+// Checks a backup, which comes from outside: every offset and length that is followed later must hold.
 bool IsSound(const UndoBuffer& buffer, uint32_t ring_size) {
   if (buffer.tag != UndoBuffer::kTag || buffer.ring_size != ring_size || buffer.current > buffer.count)
     return false;

@@ -67,7 +67,7 @@ void LoneLineFeedsToReturns(char16_t* text) {
 
 const char16_t* OrEmpty(const char16_t* text) { return text ? text : u""; }
 
-// What stands above the statement: engine, place, code and message.
+// Returns the text above the statement: engine, place, code and message.
 std::u16string DatabaseErrorHead(int32_t place, int32_t engine_code, const char16_t* message,
                                  const char16_t* engine) {
   GrowingText<kMostHeadLength> head;
@@ -143,14 +143,15 @@ constexpr uint32_t kDisableAllOfThread = 4;
 constexpr uint32_t Here(uint16_t number) { return Place(Module::ERRDISP, number); }
 
 struct Pane {
-  const char16_t* text = nullptr;  // the opener's
-  bool is_message = true;          // wraps its lines and has no scroll bars
+  const char16_t* text = nullptr;  // belongs to the caller that opens the window
+  bool is_message = true;          // its lines are wrapped, and it has no scroll bars
   int64_t first = -1, last = -1;   // offsets of the faulty part in the pane; -1: there is none
   Handle window = nullptr;
-  int64_t first_place = 0, last_place = 0;  // line and column of both, as the pane shows them now
+  int64_t first_place = 0, last_place = 0;  // line and column of `first` and `last`, as shown now
 };
 
-// A kernel block, from WM_NCCREATE to WM_DESTROY. The opener's own is what it is copied from.
+// What belongs to an open window. From WM_NCCREATE to WM_DESTROY it lies in a kernel block, which is a copy
+// of the record that ShowModal was given.
 struct ErrorWindow {
   uint16_t tag = kRecordTag;
   const char16_t* section;
@@ -161,14 +162,15 @@ struct ErrorWindow {
   Handle font = nullptr;
 };
 
-// To be asked again after every message that was sent.
+// Returns null when the window's record is gone. Any message that was sent may have closed the window, so the
+// record is asked for anew after each.
 ErrorWindow* RecordOf(Handle window) {
   auto* record = reinterpret_cast<ErrorWindow*>(GetWindowLongPtrW(window, 0));
   return record && MemCheckStatusF(record) == kSuccess && record->tag == kRecordTag ? record : nullptr;
 }
 
-// Offsets of the caller count both characters of CR LF, those of a pane one. A part that begins outside the
-// text is none.
+// Makes a pane whose text has a faulty part. The caller's offsets count both characters of CR LF, those of a
+// pane count one. A part that begins outside the text is not marked.
 Pane MarkedPane(const char16_t* text, bool is_message, int64_t first, int64_t last) {
   const std::u16string_view whole = OrEmpty(text);
   if (first < 0 || first >= std::ssize(whole)) return {text, is_message};
@@ -181,7 +183,8 @@ Pane MarkedPane(const char16_t* text, bool is_message, int64_t first, int64_t la
   return {text, is_message, in_pane(first), in_pane(std::min(last, std::ssize(whole) - 1))};
 }
 
-// The faulty part is the name that begins at the position, or else its one character.
+// Makes the pane of a statement. Its faulty part is the name that begins at the position, which counts from
+// 1, or else the one character there.
 Pane StatementPane(const char16_t* statement, uint32_t position) {
   const std::u16string_view text = OrEmpty(statement);
   const int64_t first = int64_t{position} - 1;
@@ -223,8 +226,8 @@ bool CreatePanes(Handle window) {
   return true;
 }
 
-// Lines change with the width, and with them the places of the faulty part. It is scrolled into view, since
-// the caret begins there.
+// Fits the panes to the size of the window. Lines change with the width, and with them the places of the
+// faulty part. It is scrolled into view, since the caret begins there.
 void ArrangePanes(Handle window) {
   for (uint32_t index = 0; RecordOf(window) && index < RecordOf(window)->pane_count; ++index) {
     Pane pane = RecordOf(window)->panes[index];
@@ -300,10 +303,11 @@ void FreeRecord(Handle window, ErrorWindow& record) {
   SetWindowLongPtrW(window, 0, 0);
   Expect(MemFreeF(&record), Here(3));
   if (disabled_windows) WutEnableWndAfterModalV(disabled_windows);
-  PostThreadMessageW(GetCurrentThreadId(), WM_NULL, 0, 0);  // its loop may be waiting
+  PostThreadMessageW(GetCurrentThreadId(), WM_NULL, 0, 0);  // ShowModal may be waiting for one
 }
 
-// Not through the program's loop: that serves one thread only, and dispatches nothing without a main window.
+// Returns false when the thread is to quit. The program's own loop can't be used here: it serves one thread
+// only, and dispatches nothing without a main window.
 bool HandleOneMessage() {
   Message message;
   if (!GetMessageW(message, nullptr, 0, 0)) {
@@ -341,7 +345,7 @@ void ShowModal(const char16_t* caption, ErrorWindow wanted) {
   SetFocus(window);
   while (IsWindow(window) && HandleOneMessage()) {
   }
-  SendMessageW(window, WM_CLOSE, 0, 0);  // when it was the loop that ended
+  SendMessageW(window, WM_CLOSE, 0, 0);  // the window is still open when the thread is to quit
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "foundation/errors/messages.h"
 #include "foundation/text/fixed_text.h"
 #include "foundation/text/format.h"
+#include "foundation/written_moments.h"
 #include "zqkrnl/dat.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/err.h"
@@ -35,7 +36,7 @@ const char16_t* TextOfAtom(const char16_t* atom) {
   return ErrGetTxtF(atom, &text) == kSuccess ? text : nullptr;
 }
 
-// The text for "atom.group.field" or "atom.field", or null.
+// Returns the application's text for "atom.group.field" or else "atom.field", or null when it has neither.
 const char16_t* FindTextOfField(const char16_t* atom, _FldS* field) {
   const char16_t *group_name = nullptr, *field_name = nullptr;
   if (!Expect(FldGetGrpNameF(field, &group_name), Place(Module::ERRDISP, 0x20))) return nullptr;
@@ -49,7 +50,8 @@ const char16_t* FindTextOfField(const char16_t* atom, _FldS* field) {
   return TextOfAtom(name);
 }
 
-// The message of the program's first error about an object (null: of its first error), or null.
+// Returns the message of the first error about an object in the program's list, or of any first error for
+// null. It is null when there is none.
 const char16_t* FindListedMessage(const void* object) {
   KXErrors* errors = PrgGetErrorListH();
   if (!errors) return nullptr;
@@ -59,7 +61,7 @@ const char16_t* FindListedMessage(const void* object) {
   return nullptr;
 }
 
-// "DD/MM/YYYY". Empty where the month has a name.
+// Tells how dates are typed, such as "DD/MM/YYYY". Returns an empty text where the month has a name.
 std::u16string FormOfDates() {
   constexpr TwoLanguages kYear = {u"AAAA", u"YYYY"}, kDay = {u"JJ", u"DD"};
   const uint32_t order = EnvGetDefDateFormatU();
@@ -69,18 +71,18 @@ std::u16string FormOfDates() {
   if (order == kYearMonthDay) parts = {kYear.Now(), u"MM", kDay.Now()};
   std::u16string form;
   for (const std::u16string_view part : parts) {
-    if (!form.empty()) form += static_cast<char16_t>(EnvGetConfigInfoI(0));
+    if (!form.empty()) form += DateSeparator();
     form += part;
   }
   return form;
 }
 
 std::u16string FormOfTimes() {
-  const auto separator = static_cast<char16_t>(EnvGetConfigInfoI(1));
-  return std::u16string(u"HH") + separator + u"MM" + separator + u"SS";
+  return std::u16string(u"HH") + TimeSeparator() + u"MM" + TimeSeparator() + u"SS";
 }
 
-// " (DD/MM/YYYY)": how the text that was refused is wanted. Empty for other errors.
+// Tells how a refused date or time must be typed, such as " (DD/MM/YYYY)". Returns an empty text for other
+// errors.
 std::u16string WantedForm(ResultCode code, _FldS* field) {
   if (code != kInvalidFieldDate && code != kInvalidFieldTime) return {};
   const bool has_both = field && FldGetTypeU(field) == kFldDateTime;

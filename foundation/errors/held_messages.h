@@ -1,5 +1,5 @@
-// Messages that wait. Whoever has a transaction open would lock others out of the database while a user
-// reads.
+// Messages that wait until a transaction has ended: while a user reads them, it would lock others out of the
+// database.
 #pragma once
 
 #include <functional>
@@ -7,8 +7,8 @@
 #include <utility>
 #include <vector>
 
-// Until the end of the outermost one, however that comes, boxes with an OK button alone and database errors
-// of this thread only gather. A question shows what came before it.
+// As long as an object of this class lives, boxes with only an OK button and database errors of its thread
+// are held back. They are shown when the outermost object ends, or before a question is asked.
 class HeldMessages {
  public:
   HeldMessages() {
@@ -21,8 +21,8 @@ class HeldMessages {
   }
   HeldMessages(const HeldMessages&) = delete;
 
-  // For who shows messages: false when nobody holds them, and when there is no memory for that. What is made
-  // shows the message.
+  // Who is about to show a message calls this first. It returns true when the message will be shown later, by
+  // the function that `make` returns; false when nobody holds messages back, or there is no memory for it.
   template <class Make>
   static bool Hold(const Make& make) {
     if (!current_) return false;

@@ -60,7 +60,7 @@ struct Nesting {
   bool TooDeep() const { return nested_reports > kMostNestedReports; }
 };
 
-// "Internal error. Module = NAME. Code = 1"; answers the length.
+// Writes "Internal error. Module = NAME. Code = 1" and returns its length.
 uint32_t WriteOpening(const Pieces& pieces, uint32_t place, char16_t* text, uint32_t size) {
   const char16_t* module = SafeGetModNamePsz(static_cast<uint16_t>(place >> 16));
   return FormatInto(text, size, u"%s%s%s%u", {pieces.opening, module, pieces.code, place & 0xFFFF});
@@ -110,8 +110,8 @@ static void TellThatDatabaseFailed() {
 
 void ReportAndBreak(ResultCode result, uint32_t place, const char16_t* format, FormatArguments arguments) {
   if (result == kAlreadyShown) return;
-  // A full disk, a lock or a lost server is no error of the program. Where it has kept a statement from being
-  // opened, callers only know that there is none.
+  // A full disk, a lock or a lost server is no error of the program. When one of them has kept a statement
+  // from being opened, callers only know that there is no statement.
   const siblings::LastFailure failure = siblings::LastDatabaseFailure();
   if (result == kSqlExecuteError || result == kSqlFetchError ||
       (result == kSqlParseError && failure.is_outside))

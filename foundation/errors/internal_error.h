@@ -11,18 +11,19 @@ void ReportAndBreak(ResultCode result, uint32_t place, const char16_t* format, F
 inline void ReportAndBreak(ResultCode result, uint32_t place, const char16_t* format = u"%d") {
   ReportAndBreak(result, place, format, {result});
 }
-// The same with a detail of its own. The format is the kernel's text, never data.
+// Reports an internal error with a detail that tells more than a result code. The format is the kernel's
+// text, never data.
 void ReportAndBreak(uint32_t place, const char16_t* format, FormatArguments arguments);
-// A caller left out an argument.
+// Reports that a caller has left out an argument.
 inline void ReportMissing(uint32_t place) { ReportAndBreak(kBadParameter, place); }
-// The same; hands back what the function answers then.
+// Reports the same, and returns `answer`, so that a function can report and return in one statement.
 template <class Answer>
 Answer ReportMissing(uint32_t place, Answer answer) {
   ReportMissing(place);
   return answer;
 }
 
-// True when the result is 0; anything else is reported.
+// Returns true when the result is kSuccess, and reports any other.
 inline bool Expect(ResultCode result, uint32_t place) {
   if (result == kSuccess) [[likely]]
     return true;
@@ -30,8 +31,8 @@ inline bool Expect(ResultCode result, uint32_t place) {
   return false;
 }
 
-// The report itself: true when the user asks for a debugger break. A null format gives no detail.
+// Shows a report, and returns true when the user asks for a debugger break. A null format gives no detail.
 bool ReportInternalError(uint32_t place, const char16_t* format, FormatArguments arguments);
 
-// Ends the process with the program's exit code, the data instance first.
+// Ends the data instance, and then the process with the program's exit code.
 void EndProcess();

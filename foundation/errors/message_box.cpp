@@ -2,7 +2,7 @@
 //
 //   callbacks  ->  the host's own message box  ->  the desktop's box  ->  the style's default answer
 //
-// Each stands in for all that follow it.
+// Each of them can answer the box in place of those that follow.
 #include "zqkrnl/mbox.h"
 
 #include <iterator>
@@ -34,7 +34,7 @@ class OtherThreadLock {
   OtherThreadLock(const OtherThreadLock&) = delete;
 };
 
-// A callback may ask a user: meanwhile others go on.
+// Lets other threads go on while a callback runs, since it may ask a user.
 class OtherThreadsGoOn {
  public:
   OtherThreadsGoOn() { MisUnlockOtherThreadV(); }
@@ -69,7 +69,8 @@ class CallbackWalk {
   CallbackWalk(const CallbackWalk&) = delete;
 };
 
-// Asks everybody who was registered at the start, also after a refusal. True when the box may be shown.
+// Asks each callback that was registered at the start, also after one has refused. Returns true when the box
+// may be shown.
 bool AskCallbacks(const char16_t* title, const char16_t* text, uint32_t style, uint32_t& answer) {
   OtherThreadLock lock;
   CallbackWalk walk;
@@ -91,7 +92,7 @@ bool IsChildWindow(WindowHandle window) {
   return platform::GetWindowLongPtrW(window, platform::GWL_STYLE) & WS_CHILD;
 }
 
-// The window that has the keyboard, or the one that it is a part of.
+// Returns the window that has the keyboard, or the top-level window that it is a part of.
 WindowHandle FindOwner() {
   WindowHandle focus = platform::GetFocus();
   if (!focus) return MisGetFatherWndH();
@@ -126,7 +127,7 @@ bool HasMainWindow() {
   return master && master->main_window;
 }
 
-// "???" for an atom that is missing.
+// Returns the application's text of that name, or "???" when there is none.
 const char16_t* GlobalText(const char16_t* atom, ResultCode& result) {
   const char16_t* text = nullptr;
   result = AtomGetTxtF(atom, 0, &text, kAtomGlobalText);

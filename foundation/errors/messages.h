@@ -6,10 +6,10 @@
 
 inline constexpr uint32_t kMostMessageLength = 1024;
 
-// Shows a numbered message of the kernel's table (the row's first letter is its class) and answers the
-// button.
+// Shows a numbered message of the kernel's table (the row's first letter is its class) and returns the button
+// that was chosen.
 int32_t ShowMessage(uint32_t number, FormatArguments arguments, uint32_t style = kIconExclamation);
-// Writes a numbered message, without its class letter, into `size` units with the terminator; answers the
+// Writes a numbered message, without its class letter, into `size` units with the terminator; returns the
 // length.
 uint32_t FormatMessage(uint32_t number, char16_t* output, uint32_t size, FormatArguments arguments);
 // Shows a text of the application by its name. A text that comes from data is never the format.
@@ -17,7 +17,7 @@ int32_t ShowAtomMessage(const char16_t* atom, FormatArguments arguments, uint32_
 // Shows a free text under a title, or under the program's name for null.
 int32_t ShowText(const char16_t* format, const char16_t* title, uint32_t style, FormatArguments arguments);
 
-// The formatter in the form that the trace module takes.
+// Formats a text. This is the formatter with the parameters that the trace module expects.
 uint32_t FormatTraceText(const char16_t* format, char16_t* output, uint32_t size, FormatArguments arguments);
 
 // A numbered message of a module's table (null: the kernel's) with the tags replaced.
@@ -26,16 +26,17 @@ struct NumberedMessage {
 
   const char16_t* format() const { return text[0] ? text + 1 : text; }
 };
-// False when there is no such message. That is reported; out: what the report answered.
+// Returns false when there is no such message. This is reported, and `report_answer` is what the report
+// returned.
 bool LoadMessage(ModuleHandle module, uint32_t number, NumberedMessage& message, int32_t& report_answer);
 int32_t ShowLoadedMessage(const NumberedMessage& message, uint32_t style, FormatArguments arguments);
-// The text of the application's message to show; null when the application has shown it itself, or has none
-// of that name and the user was told so.
+// Returns the text of an application's message that is still to be shown. It is null when the application has
+// shown the message itself, or has none of that name and the user was told so.
 const char16_t* FindAtomMessage(const char16_t* atom);
 
 // Texts that are built in code exist in French and in one other language.
 struct TwoLanguages {
   const char16_t* french;
   const char16_t* other;
-  const char16_t* Now() const;  // by the current language
+  const char16_t* Now() const;  // the text in the current language
 };

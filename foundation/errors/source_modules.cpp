@@ -52,7 +52,7 @@ uint32_t IndexOfName(const char16_t* const* names, uint32_t count, const char16_
   return kNoId;
 }
 
-// First id of the library that holds a name, and the name's own id.
+// The first id of the library that holds a name, and the name's own id.
 struct FoundName {
   uint32_t first_id, id;
 };

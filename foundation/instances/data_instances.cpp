@@ -84,7 +84,8 @@ thread_local uint32_t list_locks_held = 0;
 
 // ---- Bindings
 
-// After every change of the list, of a binding or of the mode.
+// Makes all threads look up their instance again. Every change of the list, of a binding or of the mode ends
+// with this.
 void AnnounceBindings() {
   if (multi_thread) {
     current_of_all = kAskTheThread;
@@ -111,8 +112,8 @@ uint32_t AskTheList() {
 
 // ---- Slots
 
-// Claims the lowest free slot and links and binds it. kAlreadyExists: the thread has an instance;
-// kNoFreeHandle: no free slot.
+// Claims the lowest free slot, links it and binds it to the thread. Returns kAlreadyExists when the thread
+// has an instance, and kNoFreeHandle when no slot is free.
 ResultCode ClaimSlot(_DataInstS*& claimed) {
   InstanceListGuard guard;
   if (!newest) {
@@ -137,7 +138,8 @@ ResultCode ClaimSlot(_DataInstS*& claimed) {
   return kNoFreeHandle;
 }
 
-// The names of source modules go under the lock: an instance that starts meanwhile would lose its own.
+// Frees a slot. The last one takes the names of source modules with it, still under the lock: an instance
+// that starts meanwhile would lose its own.
 void ReleaseSlot(_DataInstS* instance) {
   InstanceListGuard guard;
   MisUnlinkInstV(instance);
@@ -200,7 +202,7 @@ ResultCode NeverFailing(uint32_t) {
   return kSuccess;
 }
 
-// The order is fixed: modules find the blocks of those above them.
+// The order is fixed: a module uses what those above it have made.
 constexpr StartRow kStartRows[] = {
     {MemInitTraceF, nullptr},
     {PersInitTaskF, u"Persistence"},
@@ -235,7 +237,7 @@ constexpr StartRow kStartRows[] = {
     {MenuDefInitTaskF, u"MenuDef"},
     {ModDefInitTaskF, u"ModDef"},
     {ModHtmlInitTaskF, u"ModHtml"},
-    {[](uint32_t) -> ResultCode { return kSuccess; }, u"OLE"},  // only its line is expected
+    {[](uint32_t) -> ResultCode { return kSuccess; }, u"OLE"},  // only its trace line is expected
     {PrgCfgInitTaskF, u"PrgCfg"},
     {PrgHFrmInitTaskF, u"PrgHFrm"},
     {PrgVFrmInitTaskF, u"PrgVFrm"},
@@ -273,7 +275,7 @@ void TellSupervisorTheEnd(uint32_t flag) {
 
 struct EndRow {
   void (*run)(uint32_t flag);
-  const char16_t* line;  // null: none
+  const char16_t* line;  // null: no trace line
   When when = When::kAlways;
 };
 
@@ -334,7 +336,7 @@ void TraceStart(const TraceChannel* channel, const char16_t* name, uint32_t inst
   siblings::TraceWriteV(channel, 1, u"[%d] - %s module initialized. Status=%d\n", {instance, name, status});
 }
 
-// The services that must stand before a line can be traced.
+// Starts the services that must run before a line can be traced.
 ResultCode StartBaseServices(uint32_t instance) {
   ResultCode status = SafeInitTaskF(instance);
   if (Applies(When::kWithInterface, 0)) status |= IdsInitTaskF(instance);
@@ -367,8 +369,8 @@ void RegisterWindowClasses(uint32_t start_flags) {
   VswRegisterVsEdtClassV(kernel);
 }
 
-// False when all instances are taken, with which the others go on. Any other start that failed ends the
-// process.
+// Starts a data instance. Returns false when all 64 are taken, since the others can go on; any other failure
+// ends the process.
 bool StartOrExit(WindowHandle supervisor, const char16_t* settings_path, void* context,
                  uint32_t start_flags) {
   void* channel = nullptr;
@@ -586,7 +588,7 @@ bool MisIsOptDllPresentB(uint32_t bits) {
   return present != kNotProbed && (present & bits);
 }
 
-// The folder of the libraries comes from the settings of an instance.
+// Looks once which optional libraries are there. This needs an instance, whose settings tell their folder.
 void MisProbeOptDllV() {
   if (optional_libraries != kNotProbed || !MisIsInstInitializedB()) return;
   constexpr struct {

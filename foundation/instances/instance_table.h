@@ -7,8 +7,8 @@
 
 #include "zqkrnl/mis.h"
 
-// Registered by every InstanceTable, so that the end of an instance can empty the entries that no clean-up
-// emptied.
+// Every InstanceTable registers itself here, so that the end of an instance can empty the entries that no
+// clean-up emptied.
 class InstanceTableBase {
  public:
   static void ClearAll(uint32_t instance);
@@ -22,13 +22,15 @@ class InstanceTableBase {
   InstanceTableBase* next_;
 };
 
-// static InstanceTable<State> states;
-// ResultCode FooInitTaskF(uint32_t instance) { return states.Make(instance); }
-// State* state = states.Current();   // null when the calling thread has no instance
+// A module keeps its states in one table, which it uses so:
+//
+//   static InstanceTable<State> states;
+//   ResultCode FooInitTaskF(uint32_t instance) { return states.Make(instance); }
+//   State* state = states.Current();  // null when the calling thread has no instance
 template <class State>
 class InstanceTable final : InstanceTableBase {
  public:
-  // 0, or kOutOfMemory without memory.
+  // Makes the state for a data instance that starts. Returns kOutOfMemory without memory.
   ResultCode Make(uint32_t instance) {
     states_[instance].reset(new (std::nothrow) State());
     return states_[instance] ? kSuccess : kOutOfMemory;

@@ -6,7 +6,7 @@
 //   24  size        u32
 //   28  older_size  u32, the older block's; tells where its trailer is
 //   32  data        the pointer that callers hold
-//       guard       u16, right behind the data
+//       guard       u16, right after the data
 //       newer       the block after it in the chain, or null; not aligned
 //
 // Callers write past the end of blocks, into freed ones and through wild pointers, and this file has to tell
@@ -60,14 +60,14 @@ struct Block {
 static_assert(offsetof(Block, caller) == 8 && offsetof(Block, older) == 16 && offsetof(Block, size) == 24);
 static_assert(sizeof(Block) == platform::kBlockHeader);
 
-// What stands behind the data.
+// What follows the data of a block.
 struct __attribute__((packed)) Trailer {
   uint16_t guard;
   Block* newer;
 };
 static_assert(sizeof(Trailer) == platform::kBlockTrailer);
 
-// What lies so many bytes behind an address, which may be any number.
+// Returns what lies `distance` bytes after an address, which may be any number.
 template <class Part>
 Part* Behind(const void* address, size_t distance) {
   return reinterpret_cast<Part*>(reinterpret_cast<uintptr_t>(address) + distance);
@@ -109,7 +109,7 @@ inline Heap* CurrentHeap() {
   uint32_t instance = MisGetCurDataInstIdU();
   if (instance >= heaps.size()) return nullptr;
   Heap* heap = &heaps[instance];
-  // Keeps the address in a register: it would be computed anew for every use.
+  // This keeps the address in a register. Otherwise it would be computed anew for every use.
   asm("" : "+r"(heap));
   return heap;
 }
@@ -176,7 +176,7 @@ void TraceBlock(Heap& heap, siblings::TraceChannel* channel, uint32_t message, c
 
 // ---- The chain
 
-// The block at a link, or none when there is no block.
+// Returns the block that a link leads to, or none when no block lies there.
 inline Entry Follow(Block* link) {
   if (!link) return {};
   FoundBlock found = platform::FindBlock(Behind<void>(link, sizeof(Block)));
@@ -186,7 +186,7 @@ inline Entry Follow(Block* link) {
 
 enum class Damage { kNone, kBadHeader, kBadGuard, kBadNewerLink };
 
-// Calls visit(entry, damage) from a block of the chain on, until it answers false or the chain is broken.
+// Calls visit(entry, damage) for a block and all older ones, until it returns false or the chain is broken.
 template <class Visitor>
 void WalkChain(const Heap& heap, Entry entry, Visitor visit) {
   Block* newer = entry.block == heap.newest.block ? nullptr : entry.trailer()->newer;
@@ -207,7 +207,8 @@ void WalkChain(const Heap& heap, Entry entry, Visitor visit) {
   }
 }
 
-// Shows the first damage from that block on. Answers the block that it has not got to, or null.
+// Checks up to `most_blocks` blocks from the first one on, and shows the first damage. Returns the block
+// where the next part of the check begins, or null when there is none.
 Block* CheckChain(Heap& heap, const Entry& first, uint32_t most_blocks) {
   Block* unchecked = nullptr;
   WalkChain(heap, first, [&](const Entry& entry, Damage damage) {
@@ -242,7 +243,8 @@ void CheckByPolicy(Heap& heap) {
     return;
   }
   const bool is_due = heap.until_check.IsOver();
-  if (is_due || heap.unchecked) heap.calls_since_check = 0;  // near its end, each look costs a system clock
+  // Close to its end, the countdown reads the system's clock whenever it is asked.
+  if (is_due || heap.unchecked) heap.calls_since_check = 0;
   if (is_due) CheckPart(heap);
 }
 
@@ -256,7 +258,7 @@ bool IsNewerNeighbour(Block* newer, const Block* block) {
          reinterpret_cast<uintptr_t>(newer) % alignof(Block) == 0 && newer->older == block;
 }
 
-// Takes a block out of the chain. False, with nothing changed, when the links around it are damaged.
+// Takes a block out of the chain. Returns false, with nothing changed, when the links around it are damaged.
 bool Unlink(Heap& heap, const Entry& entry) {
   Block* block = entry.block;
   Block* newer = entry.trailer()->newer;
@@ -295,7 +297,7 @@ void* Allocate(uint32_t size, const void* caller) {
   heap->newest = entry;
 
   CountBlock(heap->info, size);
-  TraceBlock(*heap, heap->alloc_channel, 46, entry);
+  TraceBlock(*heap, heap->alloc_channel, kMessageBlockAllocated, entry);
   CheckByPolicy(*heap);
   return data;
 }
@@ -319,7 +321,7 @@ ResultCode Free(Heap& heap, void* data) {
     return kAlreadyFreed;
   }
   UncountBlock(heap.info, found.size);
-  TraceBlock(heap, heap.free_channel, 47, entry);
+  TraceBlock(heap, heap.free_channel, kMessageBlockFreed, entry);
   heap.memory.Give(data, found);
   return kSuccess;
 }
@@ -416,7 +418,7 @@ void MemDispNewBlkV() {
     if (entry.block->state != kNewBlock) return true;
     const void* caller = entry.block->caller;
     BlockText content(entry.block->data(), entry.size);
-    siblings::TraceWriteMsgV(heap->new_block_channel, 1, 0, 141,
+    siblings::TraceWriteMsgV(heap->new_block_channel, 1, 0, kMessageNewBlock,
                              {entry.block->data(), entry.size, caller, caller, content.text()});
     return true;
   });
@@ -434,7 +436,8 @@ void MemDumpIntervalV() {}
 
 // ---- Life of an instance
 
-// Blocks that the start of the environment has made before stay.
+// Starts the heap of an instance. The environment starts before it, and the blocks that it has allocated
+// stay.
 ResultCode MemInitTaskF(uint32_t instance) {
   if (instance >= heaps.size()) return kBadParameter;
   Heap& heap = heaps[instance];

@@ -1,11 +1,11 @@
-// For the work that has to go on when the host's heap is used up: reports of just that, and clean-ups.
+// Some work has to go on when the host's heap is used up: reports of just that, and clean-ups.
 #pragma once
 
 #include <new>
 
 #include "zqkrnl/err.h"
 
-// Runs a step that the caller can do without. It ends where memory does.
+// Runs a step that the caller can do without. When memory runs out, the step ends there.
 template <class Step>
 void AsFarAsMemoryGoes(Step step) {
   try {
@@ -14,7 +14,7 @@ void AsFarAsMemoryGoes(Step step) {
   }
 }
 
-// For what the user has begun: it ends where memory does, and he is told. False when that has happened.
+// Runs what the user has begun. When memory runs out it ends there, the user is told, and this returns false.
 template <class Step>
 bool OrTellLackOfMemory(Step step) {
   try {

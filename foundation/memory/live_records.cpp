@@ -8,7 +8,7 @@
 
 namespace {
 
-// The numbers below belong to the data instances.
+// This heap's number is the first one after those of the data instances.
 constinit platform::BlockHeap records(kMostInstances);
 constinit std::mutex records_lock;
 

@@ -15,7 +15,7 @@ inline constexpr uint16_t kDeadTag = 0x2020;
 inline bool IsLive(const void* record, size_t size) { return !platform::IsBadWritePtr(record, size); }
 
 // Whether a live record with this tag lies at the address, which may be any number. The tag may be read from
-// a host's memory that is no such record, or no longer: not for a sanitizer's eyes.
+// a host's memory that holds no such record, or no longer, so sanitizers must not look at this.
 template <class Record, class Tag>
 __attribute__((no_sanitize("address", "thread", "vptr"))) bool HasTag(const void* address, Tag Record::*tag,
                                                                       std::type_identity_t<Tag> value) {
@@ -23,16 +23,16 @@ __attribute__((no_sanitize("address", "thread", "vptr"))) bool HasTag(const void
          static_cast<const Record*>(address)->*tag == value;
 }
 
-// The record of a handle, or null when it is not alive or its tag is another one. `Record` has a member `tag`
-// and a constant `kTag`.
+// Returns the record of a handle, or null when it is not alive or its tag is another one. `Record` has a
+// member `tag` and a constant `kTag`.
 template <class Record>
 Record* LiveOrNull(void* handle) {
   using Tag = std::remove_const_t<decltype(Record::kTag)>;
   return HasTag<Record, Tag>(handle, &Record::tag, Record::kTag) ? static_cast<Record*>(handle) : nullptr;
 }
 
-// A pointer that is kept: it knows when its record is gone, also when another one has taken the address. A
-// `Record` then also has a `unique_id`.
+// A pointer to a record that may be deleted meanwhile: it knows when its record is gone, also when another
+// one has taken the address. `Record` also needs a member `unique_id`.
 template <class Record>
 class Ref {
  public:

@@ -23,7 +23,7 @@ constexpr DigitValues kBase64Values(kBase64Digits);
 
 char16_t* WriteHexByte(uint8_t byte, char16_t* text) { return WriteDigits<16>(byte, 2, text, kHexCapitals); }
 
-// False when there is no byte at that place.
+// Reads two hexadecimal digits. Returns false when they are none.
 bool ReadHexByte(const DigitValues& values, const char16_t* text, uint8_t& byte) {
   uint8_t high = values[text[0]];
   if (high == kNoDigit) return false;
@@ -35,7 +35,8 @@ bool ReadHexByte(const DigitValues& values, const char16_t* text, uint8_t& byte)
 
 constexpr uint32_t kBadHex = 0xFFFFFFFF;
 
-// Answers the number of bytes, which null `bytes` only counts; kBadHex for bad text or more than `room`.
+// Reads hexadecimal text and returns the number of its bytes, which it only counts for null `bytes`. Returns
+// kBadHex for bad text or more than `room` bytes.
 uint32_t ReadHex(const char16_t* text, uint8_t* bytes, uint32_t room) {
   uint32_t count = 0;
   for (;;) {

@@ -43,7 +43,8 @@ bool ContinuesCharacter(char c) { return (c & 0xC0) == 0x80; }
 std::string_view TakePiece(std::string_view& utf8) {
   size_t length = std::min(utf8.size(), kPiece);
   if (length < utf8.size()) {
-    // More than three bytes in a row continue nothing: any place among them will do.
+    // A character has at most three bytes after its first one. More in a row are no text: any place among
+    // them will do.
     for (size_t back = 0; back <= 3; ++back) {
       if (ContinuesCharacter(utf8[length - back])) continue;
       length -= back;
@@ -55,12 +56,12 @@ std::string_view TakePiece(std::string_view& utf8) {
   return piece;
 }
 
-// For the platform all bits set are -1, which means the same; other lengths above 2 GB are refused.
+// Turns kToTerminator into -1, which means the same to the platform. It refuses other lengths above 2 GB.
 int PlatformLength(size_t length) { return static_cast<int>(length); }
-// Every buffer here is large enough for its text. Without one the size is asked for.
+// Tells the platform how much room a buffer has: always enough for its text. Room 0 asks for the size only.
 int PlatformRoom(const void* buffer) { return buffer ? INT_MAX : 0; }
 
-// Both answer the size of the result, and write it when there is a buffer.
+// These two return the size of the result, and write it when there is a buffer.
 
 uint64_t Utf8FromAnsi(std::string_view ansi, char* utf8) {
   uint64_t size = 0;
@@ -93,8 +94,8 @@ uint32_t Answer(uint64_t size) {
   return size > 0 && size < kNotConverted ? static_cast<uint32_t>(size) : kNotConverted;
 }
 
-// Measures with one of the exported conversions and converts into a new block, behind which `extra` zeros
-// stand.
+// Converts a text into a new block, where `extra` zeros follow it. One of the exported conversions first
+// measures the text, and then converts it.
 template <class Input, class Output>
 Output* ConvertToBlock(uint32_t (*convert)(const Input*, uint32_t, Output*), const Input* text,
                        uint32_t length, uint32_t extra, uint32_t* size_out) {
@@ -137,7 +138,7 @@ uint32_t StrCnvAnsiToUTF8U(const char* ansi, uint32_t length, char* buffer) {
   if (text.empty()) return 0;
   if (IsAscii(text)) return CopyAscii(text, buffer);
   if (buffer == ansi) {
-    // The text grows in its own buffer: it is read from the end of that.
+    // The text grows in its own buffer: it is moved to the end of that, and read from there.
     char* moved = buffer + Utf8FromAnsi(text, nullptr) - text.size();
     std::memmove(moved, text.data(), text.size());
     text = {moved, text.size()};

@@ -22,10 +22,10 @@ enum class Kind : uint8_t { kNumber, kChoice, kText, kAnsiText, kFixedBytes, kFi
 struct Type {
   Text keyword;
   Kind kind;
-  uint8_t alignment;  // also the bytes of a number, or of a character
+  uint8_t alignment;  // also the size of a number, or of a character
 };
 
-// By their numbers.
+// Callers get a type's place in this table as its number.
 constexpr Type kTypes[] = {
     {u"SHORT", Kind::kNumber, 2},      {u"INT", Kind::kNumber, 4},        {u"ENUM_B", Kind::kChoice, 1},
     {u"ENUM_S", Kind::kChoice, 2},     {u"ENUM_I", Kind::kChoice, 4},     {u"STRING", Kind::kText, 2},
@@ -38,7 +38,7 @@ struct Choice {
   int32_t value;
 };
 
-// Takes the first choice of "name:value,name:value". Nothing when it lacks the ":".
+// Takes the first choice of "name:value,name:value". Returns nothing when it lacks the ":".
 std::optional<Choice> TakeChoice(Text& choices) {
   Text choice = choices.substr(0, choices.find(u','));
   size_t colon = choice.find(u':');
@@ -66,7 +66,7 @@ std::optional<Choice> FindChoice(Text choices, Fits fits) {
 struct Member {
   const Type* type = nullptr;
   uint64_t offset = 0, size = 0;  // in the record
-  int32_t least = 0, most = 0;    // characters or bytes
+  int32_t least = 0, most = 0;    // how many characters or bytes are allowed
   int32_t fixed_value = 0;
   Text choices = {};
 
@@ -120,7 +120,7 @@ std::optional<Member> ParseDescriptor(const char16_t* descriptor) {
 // Walks the members of a record.
 class Layout {
  public:
-  // Nothing for a bad descriptor, or behind what an offset can tell.
+  // Returns the next member, or nothing when its descriptor is bad or the record grows beyond 4 GB.
   std::optional<Member> Next(const char16_t* descriptor) {
     std::optional<Member> member = ParseDescriptor(descriptor);
     if (!member) return std::nullopt;
@@ -157,7 +157,7 @@ void ReadAnsiText(const char* ansi, size_t most, char16_t* text, uint32_t size) 
   text[length] = 0;
 }
 
-// The length of hexadecimal text tells the number of bytes.
+// Whether hexadecimal text of this length gives a number of bytes that the member allows.
 bool FitsBytes(const Member& member, size_t length) { return length % 2 == 0 && member.Allows(length / 2); }
 
 ResultCode ReadMember(const Member& member, const uint8_t* place, char16_t* text, uint32_t size) {
@@ -195,7 +195,7 @@ ResultCode ReadMember(const Member& member, const uint8_t* place, char16_t* text
   return kBadRecord;
 }
 
-// Fixed members take no text.
+// Writes a member's value. Those of a fixed value ignore the text.
 ResultCode WriteMember(const Member& member, uint8_t* place, Text text) {
   switch (member.kind()) {
     case Kind::kNumber: {
@@ -238,7 +238,7 @@ ResultCode WriteMember(const Member& member, uint8_t* place, Text text) {
 
 constexpr uint32_t kNone = 0xFFFFFFFF;
 
-// The place of a name in a list. Nothing has the empty name.
+// Returns the place of a name in a list, or kNone. The empty name is never found.
 uint32_t FindName(const char16_t* const* names, uint32_t count, Text name) {
   if (name.empty()) return kNone;
   for (uint32_t i = 0; i < count; ++i) {
@@ -247,7 +247,8 @@ uint32_t FindName(const char16_t* const* names, uint32_t count, Text name) {
   return kNone;
 }
 
-// Whether the values are for every member that has a name. Nothing when one of them is for none.
+// Returns whether there is a value for every member that has a name, and nothing when a value is for none of
+// them.
 std::optional<bool> NameAllMembers(const char16_t* const* value_names, uint32_t value_count,
                                    const char16_t* const* names, uint32_t count) {
   uint32_t named = 0, found = 0;
@@ -317,7 +318,8 @@ ResultCode StrUpdateStructMemberF(void* record, uint32_t record_size, uint32_t c
       value = next_value++;
       if (value >= value_count) return kBadParameter;
     }
-    // A filler of a whole record gets its fixed value; any other one stays zero.
+    // When all members are given, fillers get their fixed value. Any other member without a value stays as it
+    // is.
     if (value == kNone && !(*is_whole && member->is_fixed())) continue;
     ResultCode result =
         WriteMember(*member, copy.get() + member->offset, value == kNone ? u"" : values[value]);

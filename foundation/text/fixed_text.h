@@ -1,5 +1,5 @@
-// Texts of a fixed size: cut, trimmed or padded with blanks. Every "at most" of the kernel goes through
-// CopyCut.
+// Texts of a fixed size: cut, trimmed or padded with blanks. Whatever cuts a text to the size of a buffer
+// does it by CopyCut.
 #pragma once
 
 #include <algorithm>
@@ -10,7 +10,7 @@
 
 inline constexpr char16_t kBlank = u' ';
 
-// What may stand between the words of a statement.
+// Whether the character may stand between the words of a statement.
 inline bool IsWhiteSpace(char16_t c) { return c == kBlank || c == u'\t' || c == u'\r' || c == u'\n'; }
 
 using platform::TextOrEmpty;
@@ -18,10 +18,10 @@ using platform::TrimLeft;
 using platform::TrimmedLength;
 using platform::TrimRight;
 
-// Nothing happens when the end is not behind the start.
+// Writes blanks up to `end`. Nothing happens when that does not come after the start.
 void FillWithBlanks(char16_t* from, char16_t* end);
 
-// A text given with its length, or with kToTerminator.
+// Views a text that callers give with its length, or with kToTerminator.
 inline std::u16string_view ViewOf(const char16_t* text, uint32_t length) {
   return length == kToTerminator ? TextOrEmpty(text) : std::u16string_view(text, length);
 }

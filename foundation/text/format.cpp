@@ -16,7 +16,8 @@ namespace {
 
 constexpr uint32_t kMostNameLength = 80;
 
-constexpr size_t kMostOfData = 32;  // arguments: the stack ends somewhere behind those that were given
+// How many arguments a format of data can take: the stack ends somewhere after those that were given.
+constexpr size_t kMostOfData = 32;
 
 using Kind = FormatArgument::Kind;
 
@@ -35,7 +36,7 @@ class Output {
   void AddCut(const char16_t* text) {
     while (*text && !full()) *next_++ = *text++;
   }
-  // Nothing at all when the last position would be reached.
+  // Adds nothing at all when the text would reach the last position.
   void AddWhole(std::u16string_view text) {
     if (text.size() < room()) AddCut(text);
   }
@@ -106,7 +107,7 @@ void AddCodeAddress(Output& output, const void* address) {
   output.AddWhole(description);
 }
 
-// The end of the name in "%{NAME}": its brace, or the end of a format that has none.
+// Returns the end of the name in "%{NAME}": its brace, or the end of a format that has none.
 const char16_t* FindNameEnd(const char16_t* name) {
   while (*name && *name != u'}') ++name;
   return name;
@@ -165,7 +166,7 @@ void AddDirective(Output& output, char16_t directive, Arguments& arguments) {
       return;
     case u'o':
       if (auto* text = arguments.Take(Kind::kAddress, Kind::kText); text && text->address()) {
-        // A plain text has no length in front of it.
+        // An OLE string has its length in front of it, which a plain text lacks.
         text->kind() == Kind::kText ? output.AddCut(text->text()) : output.AddOleString(text->address());
       }
       return;
@@ -217,7 +218,7 @@ void WriteHandleText(uint64_t handle, char16_t* output) {
 }
 
 // Nothing tells how many arguments were given. A format of data that asks for more reads at most kMostOfData
-// words of the caller's stack, which is meant, and not for the sanitizer's eyes.
+// words of the caller's stack. This is meant, so the address sanitizer must not look at it.
 __attribute__((no_sanitize("address")))
 VariableArguments::VariableArguments(const char16_t* format, va_list arguments, Format origin) {
   if (!format) return;

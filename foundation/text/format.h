@@ -1,5 +1,5 @@
-// The formatter core behind every text with directives (strfmt.h lists them). A text that comes from data is
-// never the format: it is the argument of a %s.
+// The formatter of every text with directives (strfmt.h lists them). A text that comes from data is never the
+// format: it is the argument of a %s.
 #pragma once
 
 #include <cstdarg>
@@ -8,7 +8,7 @@
 
 #include "zqkrnl/argument.h"
 
-// Formats into at most `size` units with the terminator; answers the length. A piece that does not fit is
+// Formats into at most `size` units with the terminator, and returns the length. A piece that does not fit is
 // left out whole, only %s and %S are cut. A directive whose argument is missing or of another kind writes
 // nothing. With `join_line_ends` each run of CR and LF in the format is written as one CR LF.
 uint32_t FormatInto(char16_t* output, uint32_t size, const char16_t* format, FormatArguments arguments,

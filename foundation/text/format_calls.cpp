@@ -7,7 +7,7 @@
 
 namespace {
 
-// Reads "0x" and eight digits, and moves behind them.
+// Reads "0x" and eight digits, and moves past them. Returns false when something else stands there.
 bool ReadHalfHandle(const char16_t*& text, uint32_t& half) {
   if (text[0] != u'0' || (text[1] != u'x' && text[1] != u'X')) return false;
   text += 2;

@@ -40,7 +40,7 @@ struct OtherEntity {
 };
 constexpr OtherEntity kOtherEntities[] = {{u"&brvbar;", 0xA6}, {u"&die;", 0xA8}, {u"&hibar;", 0xAF}};
 
-// Empty when the character stands for itself.
+// Returns the entity of a character, which is empty when the character stands for itself.
 std::u16string_view EntityOf(char16_t character) {
   if (character >= kFirstNamed) return character <= 0xFF ? kEntities[kNamed + character - kFirstNamed] : u"";
   size_t markup = kMarkup.find(character);
@@ -56,7 +56,8 @@ char16_t CharacterOf(std::u16string_view entity) {
   return 0;
 }
 
-// The code of "233;...": 0 without digits or when no single unit holds it.
+// Returns the character of a code such as "233;". It is 0 without digits, or when no single unit holds the
+// character.
 char16_t CharacterOfCode(const char16_t* digits) {
   uint32_t code = 0;
   for (; platform::iswdigit(*digits) && code <= 0xFFFF; ++digits) code = code * 10 + (*digits - u'0');
@@ -81,8 +82,8 @@ uint32_t Written(const TextSink& sink) { return static_cast<uint32_t>(sink.lengt
 
 // ---- XML
 
-// Put before the local part of a name that is no tag name without it. In what follows "." stands for "$", and
-// "_x0020_" for the character with that code.
+// This mark precedes the local part of a name that would be no tag name otherwise. After it "." stands for
+// "$", and "_x0020_" for the character with that code.
 constexpr std::u16string_view kEncodedMark = u"_.1";
 constexpr size_t kCodeLength = 7;
 
@@ -95,7 +96,7 @@ bool IsXmlNameCharacter(char16_t character) {
 
 size_t PrefixLength(std::u16string_view name) { return name.find(u':') + 1; }
 
-// No tag may hold it, not even behind its first character.
+// Whether no tag may hold this character, not even after its first one.
 bool IsForeignToTags(char16_t c) {
   if (c < 0x80) return !IsXmlNameCharacter(c) && c != u'-' && c != u'.' && c != u'$';
   constexpr char16_t kRanges[][2] = {{0x80, 0xB6},     {0xB8, 0xBF},     {0xD7, 0xD7},     {0xF7, 0xF7},
@@ -112,7 +113,7 @@ bool NeedsMark(std::u16string_view name) {
          std::ranges::any_of(name.substr(prefix), [](char16_t c) { return c == u'$' || IsForeignToTags(c); });
 }
 
-// Behind the mark. False as soon as a character does not fit.
+// Writes what follows the mark. Returns false as soon as a character does not fit.
 bool WriteEncoded(TextSink& sink, std::u16string_view text) {
   return std::ranges::all_of(text, [&](char16_t c) {
     if (c != u'.' && !IsForeignToTags(c)) return sink.Write(c == u'$' ? u'.' : c);
@@ -122,7 +123,8 @@ bool WriteEncoded(TextSink& sink, std::u16string_view text) {
   });
 }
 
-// What "_x0020_..." begins with, or 0.
+// Returns the character of the code that a text such as "_x0020_..." begins with, or 0 when it begins with
+// none.
 char16_t CharacterOfTagCode(std::u16string_view text) {
   if (text.size() < kCodeLength || !text.starts_with(u"_x") || text[kCodeLength - 1] != u'_') return 0;
   uint32_t code = 0;

@@ -102,7 +102,7 @@ class Letters {
  public:
   explicit Letters(std::u16string_view text) : next_(text.data()), end_(text.data() + text.size()) {}
 
-  // Letter 0 at the end of the text.
+  // Returns the weights of the next letter. At the end of the text they have letter 0.
   Weights Next() {
     if (current_.second_letter != 0) {
       current_.letter = current_.second_letter;
@@ -135,8 +135,8 @@ int32_t CompareSpecialCharacters(std::u16string_view a, std::u16string_view b) {
   }
 }
 
-// Letters that the table lacks, Greek ones for instance. They sort as special characters, but texts that
-// differ in them are not equivalent.
+// Whether the table lacks this letter, a Greek one for instance. Such letters sort as special characters, but
+// texts that differ in them are not equivalent.
 bool IsForeignLetter(char16_t c) { return IsSpecial(c) && c >= kWeights.size() && platform::iswalpha(c); }
 
 int32_t CompareForeignLetters(std::u16string_view a, std::u16string_view b) {
@@ -193,7 +193,7 @@ bool FirstLetterIsCapital(std::u16string_view text) {
   return letter != text.end() && platform::iswupper(*letter);
 }
 
-// A word is written whole or not at all.
+// Writes a word whole or, when it does not fit, not at all. Returns whether it was written.
 bool WriteWord(TextSink& output, std::u16string_view word, bool capital) {
   if (!capital || word.empty() || !platform::iswalpha(word[0])) return output.Write(word);
   return output.HasRoomFor(word.size()) && output.Write(platform::towupper(word[0])) &&

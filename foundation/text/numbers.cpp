@@ -32,8 +32,8 @@ uint32_t DigitCount(uint64_t value) {
   return count;
 }
 
-// The fraction (below 1) times 10^places, correctly rounded. A double is a 53-bit number over a power of two,
-// so 128 bits hold the product exactly.
+// Returns the fraction (below 1) times 10^places, correctly rounded. A double is a 53-bit number over a power
+// of two, so 128 bits hold the product exactly.
 uint64_t ScaleFraction(double fraction, uint32_t places) {
   constexpr uint64_t kHiddenBit = uint64_t{1} << 52;
   auto bits = std::bit_cast<uint64_t>(fraction);
@@ -58,7 +58,7 @@ char16_t* WriteWholeNumber(double value, char16_t* output) {
 
 // ---- Counters
 
-// What a counter runs through. From "0" to "Z" the letters follow the digits without a gap.
+// The characters that a counter runs through. From "0" to "Z" the letters follow the digits without a gap.
 struct Series {
   char16_t first, last;
 };
@@ -78,7 +78,7 @@ char16_t Neighbour(char16_t character, Direction direction) {
 }
 
 // Steps the counting characters from the right, up to the first one that does not wrap around. Letters go by
-// their codes: one behind "Z", such as "É", wraps on the way up and becomes "È" on the way down.
+// their codes: one after "Z", such as "É", wraps on the way up and becomes "È" on the way down.
 void Step(char16_t* text, Series series, Direction direction) {
   for (size_t i = TrimRight(text).size(); i-- > 0;) {
     if (!CountsIn(series, text[i])) continue;
@@ -163,7 +163,7 @@ void StrShaveTrailingZeroV(char16_t* text) {
   if (*text == 0) return;
 
   char16_t* point = text;
-  char16_t* end = point + 1;  // of the fraction without the zeros that end it
+  char16_t* end = point + 1;  // where the fraction ends without its last zeros
   char16_t* digit = end;
   for (; platform::iswdigit(*digit); ++digit)
     if (*digit != u'0') end = digit + 1;

@@ -11,7 +11,7 @@ constexpr uint32_t At(uint16_t number) { return Place(Module::STRCNV, number); }
 
 uint32_t Length(std::u16string_view text) { return static_cast<uint32_t>(text.size()); }
 
-// The text's first `most` characters; nothing behind them is read.
+// Returns the text's first `most` characters; nothing after them is read.
 std::u16string_view Start(const char16_t* text, uint32_t most) {
   return {text, platform::wcsnlen(text, most)};
 }
@@ -31,7 +31,7 @@ void MoveCharacters(const char16_t* source, char16_t* destination, size_t count)
   std::char_traits<char16_t>::move(destination, source, count);
 }
 
-// Answers whether the whole source was copied.
+// Returns whether the whole source was copied.
 bool CopyUpperCase(const char16_t* source, char16_t* destination, uint32_t size) {
   const std::u16string_view start = Start(source, size);
   CopyCut(destination, size, start);
@@ -183,7 +183,7 @@ int32_t StrCmpStrRTrimF(const char16_t* a, const char16_t* b) {
 
 bool StrConcatToStrB(const char16_t* source, char16_t* destination, uint32_t size) {
   if (size == 0) {
-    ReportAndBreak(ResultCode{1}, At(51));  // another detail than that of a missing text
+    ReportAndBreak(ResultCode{1}, At(51));  // its detail differs from that of a missing text
     return true;
   }
   if (!source || !destination) return ReportMissing(At(51), true);

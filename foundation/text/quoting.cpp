@@ -17,7 +17,7 @@ constexpr uint32_t At(uint16_t number) { return Place(Module::STRCNV, number); }
 
 // ---- Arguments
 
-// An empty separator stands nowhere.
+// Finds the first separator outside double quotes, or returns kNone, as for an empty one.
 size_t FindSeparator(std::u16string_view text, std::u16string_view separator) {
   if (separator.empty()) return kNone;
   Nesting nesting(kSkipDoubleQuoted);
@@ -50,7 +50,7 @@ void VisitParts(const char16_t* text, char16_t separator, bool doubled_is_litera
 // ---- Lines
 
 // Takes the next line of a text that is broken at `width`. A blank at the break belongs to no line; neither
-// do a CR and an LF behind it.
+// do a CR and an LF after it.
 std::u16string_view TakeLine(std::u16string_view& text, size_t width) {
   std::u16string_view reach = text.substr(0, width + 1);
   size_t length = std::min(reach.find(u'\r'), reach.size());
@@ -67,7 +67,7 @@ std::u16string_view TakeLine(std::u16string_view& text, size_t width) {
   return line;
 }
 
-// Answers the number of lines that the output took.
+// Breaks a text into lines, and returns how many of them the output has taken.
 uint32_t WriteLines(std::u16string_view text, uint32_t width, TextSink& output) {
   uint32_t count = 0;
   while (!text.empty()) {
@@ -163,7 +163,7 @@ int32_t StrFindStringI(const char16_t* text, uint32_t from, uint32_t to, const c
   if (from > all.size()) return -1;
   size_t step = forward ? 1 : kNone;  // one back: unsigned positions wrap below 0
   size_t start = platform::EqualNoCase(all.substr(from, to - from), sought) ? from + step : from;
-  if (!forward && start == all.size()) start += step;  // from behind the last character
+  if (!forward && start == all.size()) start += step;  // the end holds no character
   for (size_t at = start; at < all.size(); at += step) {
     std::u16string_view part = all.substr(at, sought.size());
     bool found = case_sensitive ? part == sought : platform::EqualNoCase(part, sought);

@@ -22,7 +22,8 @@ constexpr Text kIntoClause[] = {u"INTO",   u"FROM",  u"WHERE",   u"GROUP",
 constexpr Text kWhereClause[] = {u"WHERE", u"GROUP", u"HAVING", u"ORDER", u"CONNECT", u"FOR"};
 constexpr Text kOrderByClause[] = {u"ORDER", u"FOR"};
 
-// Whole words outside quotes. SELECT normally begins the text, so nothing need stand in front of it.
+// Keywords are whole words outside quotes. SELECT normally begins the text, so nothing need stand in front of
+// it.
 constexpr uint32_t kAtStartToo =
     kKeywordIgnoreCase | kSkipDoubleQuoted | kSkipSingleQuoted | kBeforeWhiteSpace;
 constexpr uint32_t kInParenthesesToo = kAtStartToo | kAfterWhiteSpace;
@@ -32,7 +33,7 @@ struct Range {
   size_t begin, end;
 };
 
-// From a clause's keyword at `begin` to the next clause, or to the end of the text.
+// Returns the range from a clause's keyword at `begin` to the next clause, or to the end of the text.
 Range ClauseAt(Text sql, size_t begin, Keywords clause, uint32_t flags) {
   size_t behind_keyword = begin + clause[0].size();
   KeywordPlace next = FindKeyword(sql.substr(behind_keyword), clause.subspan(1), flags);
@@ -66,7 +67,8 @@ char16_t* CopyClause(Text sql, Keywords clause, uint32_t flags) {
   return found ? JoinOrTell({sql.substr(found->begin, found->end - found->begin)}) : nullptr;
 }
 
-// The clause as it is written in front of other text: with a blank, or not at all.
+// Returns the clause, or an empty text when it consists of blanks: no blank must then be written to separate
+// it.
 Text ClauseOrNothing(const char16_t* clause) {
   Text text = TextOrEmpty(clause);
   return TrimRight(text).empty() ? Text() : text;

@@ -55,7 +55,8 @@ void StringBuilder::Init(unsigned int capacity, const char16_t* text, unsigned i
   if (text) Copy(text, buffer_, length);
 }
 
-// Answers the outgrown buffer, if there is one. The caller frees it once nothing of it is needed any more.
+// Makes room for `needed` characters. Returns the buffer that is outgrown, if any: the caller frees it once
+// nothing of it is needed any more.
 char16_t* StringBuilder::EnsureCapacity(uint64_t needed) {
   if (needed <= capacity_) [[likely]]
     return nullptr;

@@ -23,8 +23,8 @@ class Beginnings {
   std::bitset<256> slots_;
 };
 
-// Where a walk through a text stands. The flags are kSkipDoubleQuoted, kSkipSingleQuoted and
-// kSkipParentheses; what they do not ask for is text like any other.
+// Follows a walk through a text, and tells whether it is outside quotes and parentheses. The flags are
+// kSkipDoubleQuoted, kSkipSingleQuoted and kSkipParentheses; what they do not ask for is text like any other.
 class Nesting {
  public:
   explicit Nesting(uint32_t flags, uint32_t depth = 0) : flags_(flags), depth_(depth) {}
@@ -33,7 +33,7 @@ class Nesting {
   uint32_t depth() const { return depth_; }
 
   void Pass(char16_t c) {
-    if (c > u')') return;  // as nearly all are
+    if (c > u')') return;  // so are nearly all characters
     if (c == u'"' && (flags_ & kSkipDoubleQuoted)) PassQuote(c);
     if (c == u'\'' && (flags_ & kSkipSingleQuoted)) PassQuote(c);
     if (quote_ != 0 || !(flags_ & kSkipParentheses)) return;
@@ -52,16 +52,16 @@ class Nesting {
 
   uint32_t flags_;
   uint32_t depth_;
-  char16_t quote_ = 0;  // the one that ends the part we are in
+  char16_t quote_ = 0;  // the quote that ends the part we are in, or 0
 };
 
 struct KeywordPlace {
   size_t position = std::u16string_view::npos;
-  size_t number = 0;  // of the keyword
+  size_t number = 0;  // the index of the keyword that was found
 
   explicit operator bool() const { return position != std::u16string_view::npos; }
 };
 
-// The first place where one of the keywords stands as the flags of StrFindKeywordPsz demand.
+// Returns the first place where one of the keywords stands as the flags of StrFindKeywordPsz demand.
 KeywordPlace FindKeyword(std::u16string_view text, std::span<const std::u16string_view> keywords,
                          uint32_t flags);

@@ -8,7 +8,7 @@
 
 class TextSink {
  public:
-  // Counts only.
+  // This one only counts.
   TextSink() = default;
   // Writes at most `room` characters and no terminator. A null buffer only counts.
   explicit TextSink(char16_t* buffer, size_t room = SIZE_MAX)
@@ -17,8 +17,8 @@ class TextSink {
 
   bool HasRoomFor(size_t length) const { return length <= room_ - length_; }
 
-  // A piece that does not fit is left out whole: false. It may lie in the buffer, at or behind what is
-  // written.
+  // Returns false when the piece does not fit, and then writes nothing of it. The piece may lie in the buffer
+  // itself, at the end of what is written or after that.
   bool Write(std::u16string_view piece) {
     if (!HasRoomFor(piece.size())) return false;
     if (buffer_) std::char_traits<char16_t>::move(buffer_ + length_, piece.data(), piece.size());
@@ -33,7 +33,7 @@ class TextSink {
     ++length_;
     return true;
   }
-  // Ends the text in a buffer, behind the room.
+  // Writes the terminator into a buffer, for which the room must leave space.
   void Terminate() const {
     if (buffer_) buffer_[length_] = 0;
   }

@@ -18,7 +18,7 @@ struct _ActTriggerS {
   _ActTriggerS* next;
 };
 
-// One kernel block, with the texts that it was made with behind it.
+// An action. Its kernel block also holds the texts that it was made with, after this record.
 struct _ActionS {
   static constexpr uint16_t kTag = 310;
   enum Text { kTooltip, kStatusBarText, kButtonText, kHelpText, kTextCount };
@@ -30,7 +30,7 @@ struct _ActionS {
   bool checked, alive, made_at_run_time, has_automatic_id;
   bool is_effective, is_being_freed;
   const char16_t* texts[kTextCount];
-  char16_t* later_blocks[kTextCount];  // of the texts that were replaced, else null
+  char16_t* later_blocks[kTextCount];  // of texts that were set later, else null
   _ModuleS* module;
   _ActionS *next, *previous, *shadowed;
   _ActionS *next_in_module, *previous_in_module;
@@ -82,24 +82,27 @@ struct Definition {
 enum class Source { kCaller, kRepository, kFile };
 ResultCode Create(_ModuleS* module, const Definition& definition, Source source, _ActionS** made = nullptr);
 
-// ActModLoadAllActionFromVltF. Sets `id_clash` when a row was passed over because another name has its id.
+// Does what ActModLoadAllActionFromVltF does, and sets `id_clash` when a row was passed over because another
+// name has its id.
 ResultCode LoadActions(_ModuleS* module, const char16_t* system, const char16_t* name, uint32_t language,
                        uint32_t bank, bool& id_clash);
 
-// Null for a bad handle.
+// Both return null for a bad handle. EffectiveOf returns the action that is in effect under the name.
 _ActionS* LiveAction(const _ActionS* handle);
 _ActionS* EffectiveOf(const _ActionS* handle);
 
-// The action's own state as kActHidden, kActDisabled and kActChecked.
+// Returns the action's own state as kActHidden, kActDisabled and kActChecked.
 uint32_t StateOf(const _ActionS& action);
 
 enum class Reach { kActionOnly, kWholeChain };
-// The action may be gone afterwards.
+// Calls the triggers of an action, and with kWholeChain those of the actions that it shadows. The action may
+// be gone afterwards.
 void Tell(_ActionS& action, _ActEventE event, Reach reach = Reach::kWholeChain);
 void FreeTriggers(_ActionS& action);
 void Withdraw(_ActionS& action);
 
-// For the effective actions that are `wanted` now, by name. `handle` may delete any of them.
+// Calls `handle` for the effective actions that are `wanted`, in the order of their names. It may delete any
+// of them.
 template <class Wanted, class Handle>
 void ForEachEffective(uint32_t bank, Wanted wanted, Handle handle) {
   std::vector<_ActionS*> found;

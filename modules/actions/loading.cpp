@@ -20,7 +20,7 @@ constexpr uint32_t kMostTooltip = 40, kMostLine = 80, kMostHelp = kLongTextSize 
 constexpr uint32_t kMostTexts[_ActionS::kTextCount] = {kMostTooltip, kMostLine, kMostLine, kMostHelp};
 
 struct Row {
-  // It has no output, which every fetch would pad to its whole width.
+  // The help text has no output of its own, which every fetch would pad to its whole width.
   static constexpr uint32_t kHelpColumn = 9;
 
   siblings::DbText<kMostActionName> name;

@@ -1,7 +1,7 @@
 // The actions of a data instance: making, finding and freeing them, and their properties.
 //
-// An action stands in three places: in its module's list, in its bank's index by name (or behind the
-// effective action of that name), and in its bank's index by id.
+// An action stands in three places: in its module's list, in its bank's index by name (where one that is
+// shadowed hangs on the effective action of that name), and in its bank's index by id.
 #include "foundation/errors/messages.h"
 #include "foundation/instances/instance_table.h"
 #include "foundation/memory/live_records.h"
@@ -32,7 +32,8 @@ KeyText<kMostActionName> KeyOf(const char16_t* name) {
   return key;
 }
 
-// Reviving can give one id to several names: the first name wins.
+// Finds an action by its id. A withdrawn action that is revived can get the id of another name: the first
+// name wins.
 template <class Wanted>
 _ActionS* FindById(uint32_t bank_number, uint32_t id, Wanted wanted) {
   const Bank* bank = BankOf(bank_number);
@@ -51,7 +52,8 @@ void ForgetId(Bank& bank, const _ActionS& action) {
   if (entry != end) bank.by_id.erase(entry);
 }
 
-// All definitions of a name have one id, and no other name has it.
+// Checks that all definitions of a name have one id, and that no other name has it. The user is told when it
+// is otherwise.
 bool CheckId(uint32_t bank, const char16_t* name, uint32_t id, const _ActionS* of_that_name) {
   const _ActionS* holder = ActFindActionByIdH(bank, id);
   if (holder == of_that_name) return true;
@@ -61,7 +63,7 @@ bool CheckId(uint32_t bank, const char16_t* name, uint32_t id, const _ActionS* o
   return false;
 }
 
-// In bank 1 a definition replaces the one that its module has.
+// Returns whether the module can take a new definition. In bank 1 that replaces the one that the module has.
 bool MakeRoomInModule(_ModuleS* module, uint32_t bank, const char16_t* name, uint32_t id) {
   if (_ActionS* former = BankOf(bank)->by_name.Find(name, module)) {
     if (bank == 0) return false;
@@ -98,7 +100,7 @@ _ActionS* NewAction(const Texts& texts) {
   return action;
 }
 
-// Takes the block. Null leaves the text empty.
+// Replaces a text by one in a kernel block, which the action then owns. Null leaves the text empty.
 void ReplaceText(_ActionS& action, size_t which, char16_t* block) {
   if (char16_t* old = std::exchange(action.later_blocks[which], block)) Expect(MemFreeF(old), kNotFreed);
   action.texts[which] = block ? block : u"";
@@ -204,7 +206,8 @@ ResultCode actions::Create(_ModuleS* module, const Definition& definition, Sourc
   }
   action->is_effective = linked.is_effective;
   if (action->shadowed) action->shadowed->is_effective = false;
-  // From the end: the names of generated actions grow, but stand before those of their separators.
+  // The place is sought from the end, since the names of generated actions grow. They stand before those of
+  // their separators, though.
   auto* before = static_cast<_ActionS*>(of_module->tail);
   while (source == Source::kCaller && before && ActCmpActionf(action, before))
     before = before->previous_in_module;
@@ -222,7 +225,14 @@ ResultCode ActAddActionF(_ModuleS* module, uint32_t bank, const char16_t* name, 
   if (!name) return kBadParameter;
   const Texts texts = {TextOrEmpty(tooltip), TextOrEmpty(status_bar_text), TextOrEmpty(button_text),
                        TextOrEmpty(help_text)};
-  const Definition definition = {bank, name, category, id, texts, state, true, true};
+  const Definition definition = {.bank = bank,
+                                 .name = name,
+                                 .category = category,
+                                 .id = id,
+                                 .texts = texts,
+                                 .state = state,
+                                 .made_at_run_time = true,
+                                 .alive = true};
   _ActionS* known = ActFindActionH(bank, name);
   if (!known) return Create(module, definition, Source::kCaller, action);
   if (known->alive) return kAlreadyExists;

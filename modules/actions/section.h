@@ -1,4 +1,5 @@
-// Writes a section of a module's file as actions and menu items have it. A CheckedReader reads it back.
+// Writes a section of a module's file as atoms, actions and menu items have it. A CheckedReader reads it
+// back.
 #pragma once
 
 #include <string_view>
@@ -25,7 +26,7 @@ class SectionWriter {
     Number(static_cast<uint32_t>(text.size()));
     Block(text.data(), text.size() * sizeof(char16_t));
   }
-  // Writes the end mark, and answers the first failure.
+  // Writes the end mark, and returns the first failure.
   ResultCode Finish() {
     Number(0);
     return result_;

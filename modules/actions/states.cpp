@@ -19,7 +19,7 @@ constexpr IdRange kDatabaseIds[] = {{kActRecordMenu, kActEditMenu - 1}, {kActSea
 
 enum class Step { kUp, kDown };
 
-// Triggers hear of it when the count leaves or reaches 0.
+// Counts how often an action is disabled or hidden. Triggers are told when the count leaves or reaches 0.
 ResultCode Count(const _ActionS* handle, uint32_t _ActionS::*which, Step step, bool absolute) {
   _ActionS* action = EffectiveOf(handle);
   if (!action) return kBadHandle;
@@ -72,7 +72,7 @@ void RemoveTrigger(_ActionS& action, _ActTriggerS* trigger) {
   Expect(MemFreeF(trigger), kTriggerNotFreed);
 }
 
-// Known to the registry for as long as it lives.
+// A delivery that the registry knows for as long as it lives.
 struct RunningDelivery : Delivery {
   explicit RunningDelivery(_ActionS& first) : Delivery{nullptr, &first, CurrentRegistry()->deliveries} {
     CurrentRegistry()->deliveries = this;

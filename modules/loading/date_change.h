@@ -4,17 +4,17 @@
 #include "modules/loading/module.h"
 
 struct DateChange {
-  // Null: the repository's connection, and now.
+  // Null stands for the repository's connection, and for now.
   DateChange(_DbConnectS* given_connection, const _DatePacketS* given_date);
-  // The date is the input :1. kNotFound when no row has it now, kSqlParseError without a cursor; other
-  // failures are shown.
+  // Runs a statement that takes the date as its input :1. Returns kNotFound when no row has it now, and
+  // kSqlParseError without a cursor; other failures are shown.
   ResultCode Update(const char16_t* text, std::initializer_list<RepositoryQuery::Input> inputs) const;
 
   _DbConnectS* connection;
   _DatePacketS date;
 };
 
-// The result of dating what need not be there.
+// Makes kNotFound a success, for dates of what need not be there.
 inline ResultCode IfAny(ResultCode result) { return result == kNotFound ? kSuccess : result; }
 
 // The name of a system, module or program as an input; null stays null.

@@ -15,14 +15,14 @@ struct ModuleAtoms {
 
   _ListHeaderS list;
   bool unsorted;
-  uint32_t removed;  // so many of them are in no index
+  uint32_t removed;  // how many were removed, and so are in no index
 };
 
 struct _ModuleS {
   static constexpr uint16_t kTag = 307;
   static constexpr uint32_t kHeadSize = 256;
 
-  // The head, which a program's file holds as it stands here.
+  // The members up to `reserved` are the head of the record, which a program's file holds as it stands here.
   uint16_t tag;
   char16_t system[kMostModuleName + 1];
   char16_t section[kMostSectionPath + 1];
@@ -59,8 +59,8 @@ struct ModuleKey {
 
 bool IsKernelModule(const _ModuleS& module);
 
-// The name of a local file, without its extension. The folder of a system has only the first 15 characters of
-// its name, so the file carries what would tell two of them apart.
+// Returns the name of a local file, without its extension. The folder of a system has only the first 15
+// characters of its name, so the file carries what would tell two of them apart.
 std::u16string LocalFileName(const char16_t* system, const char16_t* name);
 
 // Whether a program loads the modules of a section: its own section is that one or lies below. Every program

@@ -7,7 +7,7 @@
 //   the program itself    that has the module's name
 //   the programs          that list the module
 #include "modules/loading/date_change.h"
-#include "zqkrnl/env.h"
+#include "zqkrnl/dat.h"
 #include "zqkrnl/prgload.h"
 
 namespace {
@@ -17,7 +17,6 @@ using siblings::DbText;
 constexpr uint32_t kNoConnection = ModulePlace(100), kNotBound = ModulePlace(101),
                    kNotDefined = ModulePlace(102), kNotExecuted = ModulePlace(103),
                    kNotClosed = ModulePlace(104), kNoSuchModule = ModulePlace(105);
-constexpr uint32_t kAsDatePacket = 0xFFFFFFFF;
 
 using Inputs = std::initializer_list<RepositoryQuery::Input>;
 
@@ -101,7 +100,7 @@ DateChange::DateChange(_DbConnectS* given_connection, const _DatePacketS* given_
   if (given_date) {
     date = *given_date;
   } else {
-    EnvGetCurDateV(kAsDatePacket, &date);
+    DatSetToDayDateV(&date);
   }
 }
 

@@ -89,7 +89,7 @@ constexpr char16_t kListedModulesQuery[] =
     u"SYSTMODULELST A,SYSTMODULE B WHERE A.INCSYSTNAME=B.APPSYSTNAME AND A.INCMODNAME=B.MODNAME AND "
     u"A.APPSYSTNAME=:SYSNAME AND A.MODNAME=:PRGNAME ORDER BY SEQNO";
 
-// The program's own module, those of all sections and the common ones.
+// This finds the program's own module, those of all sections and the common ones.
 constexpr char16_t kImpliedModulesQuery[] =
     u"SELECT APPSYSTNAME,SECTFULLPATH,MODNAME,MODTYPE,LASTMODIFDATE,0,ATTRSVAL,MODNAMECASE FROM SYSTMODULE "
     u"WHERE (APPSYSTNAME=:SYSNAME AND MODNAME=:PRGNAME) OR (APPSYSTNAME=:SYSNAME AND MODTYPE=1) OR MODTYPE = "
@@ -129,7 +129,8 @@ ResultCode AddModule(ModuleRow& row, const LoadingProgram& program, bool is_list
   if (!is_listed && !is_own && !LiesInSection(program.section, section.text)) return kSuccess;
 
   const char16_t* shown_name = row.name_as_written.IsBlank() ? name.text : row.name_as_written.Cut();
-  // What a section brings and a list names has its place in the list: later modules win.
+  // A module that comes with its section, but is also in the program's list, has its place by that list:
+  // later modules win.
   if (_ModuleS* known = ModFindModuleH(system.text, shown_name)) {
     ListRemoveItemV(&lists.Current()->list, known);
     Link(lists.Current()->list, known);

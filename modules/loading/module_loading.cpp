@@ -3,7 +3,7 @@
 //   a valid file in one of the folders? -- yes --> its sections, then copies into the folders before it
 //        | no                                          | a section fails: the module is emptied
 //        v                                             v
-//   the sections from the repository, then the file into the first folder and copies into those behind it,
+//   the sections from the repository, then the file into the first folder and copies into those after it,
 //   if the load is whole (fields/loading/whole_load.h)
 //
 // A module's file is the frame of filevlt.h round its sections. The list of modules in a program's file is a
@@ -27,14 +27,15 @@
 namespace {
 
 constexpr uint32_t kListNotRead = ModulePlace(20), kNotClosed = ModulePlace(21);
-// Plus the number of the section, from 0.
+// The number of the section, from 0, is added to these two.
 constexpr uint32_t kSectionNotRead = ModulePlace(40), kSectionNotLoaded = ModulePlace(60);
 
 constexpr uint32_t kStepsPerModule = 9, kStepsOfProgram = 5;
 constexpr uint32_t kMostStoredModules = 10000;
 constexpr uint32_t kSystemAccessDenied = 5, kSystemFileInUse = 32, kSystemDiskFull = 112;
 
-// kAlreadyShown once the user has cancelled. The host's windows get their messages here.
+// Shows a step in the progress window. Returns kAlreadyShown once the user has cancelled. The host's windows
+// get their messages here.
 ResultCode Announce(LoadingStep step, const _ModuleS* module = nullptr) {
   if (step == LoadingStep::kNone) return kSuccess;
   return PrgUpdatePMonitorF(static_cast<int32_t>(step), module ? module->system : nullptr,
@@ -52,7 +53,7 @@ void ReportSection(const ModuleSection& section, ResultCode result, uint32_t fir
 const char16_t* Folders() { return EnvGetMicroVltDirPsz(DbVltConnH()); }
 
 struct FileName {
-  // Empty when the module's names give none.
+  // The text stays empty when the module's names give no file name.
   FileName(const _ModuleS& module, uint32_t folder, bool name_only = false) {
     FileExBuildMicroVltFileNameV(DbVltConnH(), module.system,
                                  LocalFileName(module.system, module.name).c_str(), module.type, kMVltModule,
@@ -86,14 +87,14 @@ void Empty(_ModuleS* module) {
 ResultCode WriteFile(_ModuleS* module, _BufFileS* file) {
   if (ResultCode result = FileWriteMVltHeaderF(file, &module->changed, kMVltSignature)) return result;
   for (const ModuleSection& section : ModuleSections()) {
-    // Some writers answer several codes in one.
+    // Some writers merge several codes into one: the file knows whether the disk was full.
     if (ResultCode result = section.write(module, file))
       return HasWritingFailed(file) ? kDestinationFull : result;
   }
   return FileWriteMVltTrailerF(file, &module->changed, kMVltSignature);
 }
 
-// Without a date nothing tells that a file is stale, so only who has no repository takes one then.
+// Without a date nothing tells whether a file is stale: it is then used only where there is no repository.
 bool MayUseFile(const _ModuleS& module) {
   const _DatePacketS& date = module.changed;
   return DatValidDateF(date.year, date.month, date.day) == kSuccess || !DbVltConnH();
@@ -125,7 +126,7 @@ ResultCode ReadModuleList(_BufFileS* file) {
         (head.tag != _ModuleS::kTag || head.type > kModulePrivate))
       reader.Fail(kBadRecord);
     if (!reader) break;
-    // Creation reads no name beyond its most characters.
+    // The names may lack their terminators: ModCreateModuleH reads none beyond its greatest length.
     _ModuleS* module = ModCreateModuleH(head.system, head.section, head.name, head.type, &head.changed,
                                         head.unique_id, records + i);
     if (!module) return kBadHandle;

@@ -17,19 +17,19 @@
 
 namespace {
 
-// For the readers that need no room for long texts.
+// Makes an entry of the table from a reader that needs no room for long texts.
 template <auto kRead>
 ResultCode Read(_ModuleS* module, _BufFileS* file, char16_t*) {
   return kRead(module, file);
 }
 
-// For the loaders that need no language.
+// Makes an entry of the table from a loader that needs no language.
 template <auto kLoad>
 ResultCode Load(RepositoryLoad& load) {
   return kLoad(load.module);
 }
 
-// Deleting one item may take others with it.
+// Deletes the items of a list. Deleting one may take others with it.
 template <class Item, class Delete>
 void DeleteAll(const _ListHeaderS& list, Delete delete_item) {
   for (uint32_t left = list.count; left > 0 && list.head; --left) delete_item(static_cast<Item*>(list.head));
@@ -58,7 +58,7 @@ void EmptyCards(_ModuleS* module) {
     CardDefDelCardF(std::exchange(card, CardDefModGetNextH(card)));
 }
 
-// The items of a module's forms carry its name as their user data.
+// Returns the size of a module's name, which the persistence items of its forms carry as their user data.
 uint32_t NameBytes(const _ModuleS* module) {
   return static_cast<uint32_t>(TextOrEmpty(module->name).size() * sizeof(char16_t));
 }

@@ -24,17 +24,17 @@ enum class LoadingStep : int32_t {
 struct RepositoryLoad {
   _ModuleS* module;
   uint32_t language;
-  bool clash = false;  // with a name or an id of another module, so that something was left out
+  bool clash = false;  // something was left out, as another module has its name or id
 };
 
 struct ModuleSection {
-  LoadingStep step;  // that is announced before it
+  LoadingStep step;  // what the progress window shows before it
   ResultCode (*load)(RepositoryLoad& load);
   ResultCode (*write)(_ModuleS* module, _BufFileS* file);
   ResultCode (*read)(_ModuleS* module, _BufFileS* file, char16_t* long_text);
   // Later sections point into earlier ones: empty them from the last to the first.
   void (*empty)(_ModuleS* module);
-  bool shows_its_failures = false;  // when it answers kAlreadyShown
+  bool shows_its_failures = false;  // kAlreadyShown needs no further report
   bool is_optional = false;         // a failure in the repository is reported, and the load goes on
 };
 

@@ -29,8 +29,8 @@ void RedrawIfBar(const _MenuItemS& holder) {
   if (holder.menu == CurrentMenus()->bar && MainWindow()) DrawMenuBar(MainWindow());
 }
 
-// The kernel's own menus hold what rights and macro-commands leave in them, which may be nothing. Others may
-// be filled as they open, like the one of the programs.
+// Whether an entry can be chosen. The kernel's own menus hold what rights and macro-commands leave in them,
+// which may be nothing. Others may be filled as they open, like the one of the programs.
 bool IsUsable(const _MenuItemS& item, MenuHandle popup) {
   const bool is_vain = popup && ActGetIdU(item.action) < kActChainMenu && GetMenuItemCount(popup) == 0;
   return ActIsEnableB(item.action) && !is_vain;
@@ -74,7 +74,7 @@ bool InsertInto(MenuHandle menu, uint32_t place, const _MenuItemS& item, MenuHan
   return false;
 }
 
-// Fills and answers `menu`, of which the items know nothing. Null after a failure.
+// Fills and returns `menu`, of which the items know nothing. Returns null after a failure.
 MenuHandle FillTransient(MenuHandle menu, const _MenuItemS& item) {
   if (!menu) return nullptr;
   uint32_t place = 0;
@@ -92,7 +92,7 @@ MenuHandle FillTransient(MenuHandle menu, const _MenuItemS& item) {
 
 MenuHandle Build(_MenuItemS& item);
 
-// Into its father's menu, behind the nearest earlier brother that stands there.
+// Puts an item into its father's menu, after the nearest earlier brother that stands there.
 bool InsertEntry(_MenuItemS& item) {
   RemoveEntry(item);  // it may still stand under a father that was overridden
   _MenuItemS& father = *item.father;

@@ -37,7 +37,7 @@ constexpr char16_t kSelectEntries[] =
 
 InstanceTable<ChainMenu> chain_menus;
 
-// The label itself, or with the first number that makes it unique.
+// Returns the label, if need be with the first number that makes it unique.
 std::optional<std::u16string> UniqueLabel(ChainMenu& menu, std::u16string_view label) {
   std::u16string candidate(label);
   const auto has_it = [&](const _ChainMenuItemS& entry) { return entry.label == candidate; };
@@ -49,7 +49,7 @@ std::optional<std::u16string> UniqueLabel(ChainMenu& menu, std::u16string_view l
   return candidate;
 }
 
-// Anybody may delete the action.
+// Is called when something happens to an entry's action, which anybody may delete.
 void ForgetDeletedAction(uint32_t event, _ActionS*, void* entry) {
   if (event == kActEventDeleted) static_cast<_ChainMenuItemS*>(entry)->action = nullptr;
 }
@@ -78,7 +78,7 @@ const _ChainMenuItemS* EntryOf(const _ActionS* action) {
 }
 
 struct Row {
-  // A program is "NAME" or "SYSTEM,NAME".
+  // Whether the user may run the program, which is "NAME" or "SYSTEM,NAME".
   bool MayBeRun() {
     std::u16string_view own_system = system.Trimmed();
     if (const size_t comma = program.Stored().find(u','); comma != own_system.npos) {
@@ -138,7 +138,7 @@ ResultCode MenuLoadChainMenuFromVltExF(const char16_t* system, const char16_t* s
   const WaitCursor waiting;
   if (menu->language == 0) menu->language = EnvGetCurLangU();
   const NumberText language(menu->language);
-  // The names may lie in an entry that goes now.
+  // The names are copied, since they may lie in an entry that is deleted now.
   KeyText<kMostModuleName> system_key;
   system_key.Set(system);
   const std::u16string subsystem_key(TextOrEmpty(subsystem));

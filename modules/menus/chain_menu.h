@@ -41,7 +41,7 @@ struct ChainMenu {
 };
 ChainMenu* CurrentChainMenu();  // null without a data instance
 
-// Null for an address that is no entry's, or no longer.
+// Returns null for an address where no entry lies, or no longer.
 _ChainMenuItemS* LiveChainEntry(const void* address);
 
 }  // namespace menus

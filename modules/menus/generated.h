@@ -13,7 +13,7 @@ constexpr uint32_t GeneratedPlace(uint16_t number) { return Place(Module::MENUGE
 
 inline std::u16string GeneratedName(uint32_t id) { return u'$' + std::u16string(NumberText(id).text); }
 
-// The name of an item that is bound to the action, which may be null. Empty when there is none.
+// Returns the name of an item that is bound to the action, which may be null. Empty when there is none.
 inline std::u16string NameOfItemOf(const _ActionS* action) {
   const _MenuItemS* item =
       FindBoundItem([action](const _MenuItemS& bound) { return bound.action == action; });

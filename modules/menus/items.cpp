@@ -78,7 +78,7 @@ void Bind(_MenuItemS& item, _ActionS* action) {
   if (Expect(ActAttachTriggerF(action, MenuProcessActionNotifV, &item), kNotAttached)) item.action = action;
 }
 
-// False without a father, which nobody below the item can be.
+// Puts an item under its father. Returns false without a father, which nobody below the item can be.
 bool Hang(_MenuItemS& item) {
   _MenuItemS* father = FindNamed(item.father_name);
   if (!father) return false;
@@ -94,7 +94,7 @@ void Unhang(_MenuItemS& item) {
   if (_MenuItemS* father = std::exchange(item.father, nullptr)) ListRemoveItemV(&father->children, &item);
 }
 
-// Out of both trees, and off its action.
+// Takes an item out of both trees, and off its action.
 void Isolate(_MenuItemS& item) {
   RemoveEntry(item);
   ForgetMenu(item);
@@ -265,7 +265,7 @@ ResultCode MenuRealizeF() {
   if (!menus) return kBadHandle;
   if (std::exchange(menus->realized, true)) return kAlreadyOpened;
 
-  // They are shown last: while a message is up, anything can happen to the items.
+  // Complaints are shown last: while a message is up, anything can happen to the items.
   struct Complaint {
     uint32_t message;
     std::u16string first, second;
@@ -281,7 +281,7 @@ ResultCode MenuRealizeF() {
       complaints.push_back({kMessageNoAction, item->name, item->action_name});
     }
   }
-  // In this order each goes to the end of its father's list.
+  // In this order each item goes to the end of its father's list.
   std::ranges::stable_sort(children, MenuCmpMItemPosf);
   for (_MenuItemS* item : children) {
     if (!Hang(*item)) complaints.push_back({kMessageNoFather, item->father_name, item->name});
@@ -295,7 +295,7 @@ ResultCode MenuUnrealizeF() {
   Menus* menus = CurrentMenus();
   if (!menus || !std::exchange(menus->realized, false)) return kNotOpened;
   for (_MenuItemS* effective = menus->items.First(); effective; effective = effective->next) {
-    // One that was realized may have been overridden since.
+    // An item that was realized may have been overridden since.
     for (_MenuItemS* item = effective; item; item = item->shadowed) {
       Unhang(*item);
       Unbind(*item);
@@ -326,7 +326,8 @@ ResultCode MenuProcessAccKeyF(uint32_t key, bool send) {
   const _ActionS* action = MenuFindActionByAccKeyH(key);
   if (!action || IsTestKey(key)) return kNotFound;
   const uint64_t command = (ActGetIdU(action) & 0xFFFF) | kFromAccelerator;
-  // Another window may have got the focus since a menu has shown what is possible.
+  // The actions are brought up to date: another window may have got the focus since a menu has shown what is
+  // possible.
   if (MainWindow()) platform::SendMessageW(MainWindow(), PRGM_INFOCHANGED, 0, 0);
   if (!ActIsEnableB(action)) {
     WutBeepV();

@@ -14,7 +14,7 @@ constexpr uint32_t kNoCommand = MenuPlace(20), kNotBound = MenuPlace(21), kNotDe
                    kNotExecuted = MenuPlace(23), kNotFetched = MenuPlace(24), kNotClosed = MenuPlace(25),
                    kRowRefused = MenuPlace(26), kNotRead = MenuPlace(27), kRecordRefused = MenuPlace(28);
 
-// What is loaded has a text, and no data for an owner to draw.
+// Returns the kind of a loaded item, which has a text, and no data for an owner to draw.
 uint32_t LoadedKind(uint32_t kind) { return kind == kMenuOwnerDrawn ? kMenuText : kind; }
 
 struct Row {

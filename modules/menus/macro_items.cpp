@@ -18,7 +18,7 @@ struct MacroMenu {
 constexpr MacroMenu kSearches = {kActSearchMenu, kActSearchSeparator, kActSecondSearchSeparator},
                     kChanges = {kActRecordMenu, kActRecordSeparator, kActSecondRecordSeparator},
                     kQueries = {kActQueryMenu, kActQuerySeparator, kActSecondQuerySeparator};
-// From type 1.
+// The menus of the types of macro-commands, from type 1 on.
 constexpr MacroMenu kMenuOfType[] = {kSearches, kChanges, kChanges, kQueries, kSearches, kQueries, kChanges};
 
 void AddEntry(const std::u16string& father, uint32_t kind, uint32_t id, const char16_t* label, uint32_t key) {

@@ -22,15 +22,15 @@ struct _MenuItemS {
   _MenuItemS *next, *previous, *shadowed;
   _MenuItemS *next_in_module, *previous_in_module;
 
-  // While it is realized. An item with an action has a trigger on it.
+  // These are set while the item is realized. An item with an action has a trigger on it.
   _ActionS* action;
   bool withdrawn;  // with its action; only binding it anew brings it back
   _MenuItemS *father, *next_brother, *previous_brother;
   _ListHeaderS children;  // by position
 
-  // While it is built.
-  MenuHandle menu;       // of its children
-  _ListHeaderS entries;  // of that menu
+  // These are set while its menu is built.
+  MenuHandle menu;       // the menu of its children
+  _ListHeaderS entries;  // the entries of that menu
   _MenuItemS* holder;    // the item in whose menu it stands
   _MenuItemS *next_entry, *previous_entry;
 };
@@ -49,7 +49,7 @@ Menus* CurrentMenus();  // null without a data instance
 
 inline _MenuItemS* FirstOf(const _ListHeaderS& list) { return static_cast<_MenuItemS*>(list.head); }
 
-// Among the effective items that have an action, the newest first.
+// Finds the newest effective item that has an action and is `wanted`.
 template <class Wanted>
 _MenuItemS* FindBoundItem(Wanted wanted) {
   _MenuItemS* item = MenuFindItemH(nullptr);
@@ -61,8 +61,8 @@ _MenuItemS* FindBoundItem(Wanted wanted) {
 
 // Puts an item that is shown into its father's menu, if he has one.
 void ShowEntry(_MenuItemS& item);
-void RemoveEntry(_MenuItemS& item);  // with its own menu
-// The menu stays on the desktop as it is, but follows no action any more.
+void RemoveEntry(_MenuItemS& item);  // and its own menu
+// Parts an item from its menu. That stays on the desktop as it is, but follows no action any more.
 void ForgetMenu(_MenuItemS& item);
 void FollowAction(_MenuItemS& item);
 

@@ -75,13 +75,13 @@ struct ControlInputs {
   std::u16string name;
 };
 
-// Controls make their keys of the group's name as it is spelled.
+// Returns a group's name as it is spelled, since controls make their keys of that.
 const char16_t* SpellingOf(const char16_t* stored_name) {
   const KXGrp* group = KXGrp::FindGrpPo(stored_name);
   return group ? group->GetNamePsz() : stored_name;
 }
 
-// Without a control: all of the group.
+// Deletes the states of a control, or for null those of the whole group.
 ResultCode DeleteStates(const GroupInputs& of, const ControlInputs* control) {
   const auto run = [&](const char16_t* statement, uint32_t place) {
     const std::u16string text = std::u16string(statement) + kOfGroup + (control ? kOfControl : u"");
@@ -95,7 +95,7 @@ ResultCode DeleteStates(const GroupInputs& of, const ControlInputs* control) {
                        {u":7", control ? control->name.c_str() : nullptr}},
                       OnFailure::kInternalError, place);
   };
-  // Chunks that stay would be read together with those of the next save.
+  // A failure to delete the data counts: chunks that stay would be read together with those of the next save.
   const ResultCode data_deleted = run(kDeleteData, kDataNotDeleted).value_or(kSuccess);
   const ResultCode rows_deleted = run(kDeleteRows, kRowsNotDeleted).value_or(kSqlParseError);
   return data_deleted ? data_deleted : rows_deleted;

@@ -25,7 +25,7 @@ struct Head {
 
 }  // namespace persistence
 
-// One kernel block, with the bytes of its head behind it.
+// An item. Its kernel block also holds the bytes of its head, after this record.
 struct _PersItemS {
   static constexpr uint16_t kTag = 344;
   uint16_t tag;
@@ -41,23 +41,23 @@ constexpr uint32_t MainPlace(uint16_t number) { return Place(Module::PERSMAIN, n
 
 // ---- Items
 
-_PersItemS* LiveItem(_PersItemS* handle);  // null for a bad one
+_PersItemS* LiveItem(_PersItemS* handle);  // null for a bad handle
 _PersItemS* FirstItem();
-// As PersFindPersistenceH.
+// Finds the newest item that PersFindPersistenceH finds.
 _PersItemS* FindItem(uint32_t type, Bytes tag, Bytes user_data);
 
 // What becomes of an item in memory that has the key of one that is loaded.
 enum class Existing { kReplaced, kKept };
-// Takes the data, also when it fails.
+// Makes an item, which owns the data from now on. The data is taken even when this fails.
 ResultCode AdoptItem(const Head& head, siblings::BlobHandle data, Existing existing = Existing::kReplaced);
 
 enum class Replacing { kSameKey, kAlsoNewestOfTag };
-// Makes an item of copies: head and data may lie in what it replaces. After a failure the old one is still
-// there.
+// Makes an item of copies, since head and data may lie in the item that it replaces. After a failure the old
+// one is still there.
 ResultCode ReplaceItem(const Head& head, Bytes data, Replacing replacing = Replacing::kSameKey);
 
-// For the items that are `wanted` now, newest first, until `handle` answers a code. It may add and delete
-// any item.
+// Calls `handle` for the items that are `wanted`, the newest first, until it returns a code. It may add and
+// delete any item.
 template <class Wanted, class Handle>
 ResultCode ForEachItem(Wanted wanted, Handle handle) {
   std::vector<_PersItemS*> found;
@@ -79,7 +79,7 @@ std::u16string FromAnsi(Bytes bytes);
 // The user data of a tool format.
 struct FormatKey {
   FormatKey(uint32_t its_level, std::u16string_view related_name);
-  // None for user data of another size.
+  // Returns nothing for user data of another size.
   static std::optional<FormatKey> Of(const Head& head);
 
   Bytes AsBytes() const { return BytesAt(this, sizeof *this); }
@@ -94,12 +94,12 @@ static_assert(sizeof(FormatKey) == 136);
 
 constexpr bool IsLocalLevel(uint32_t level) { return level == kPersWorkstation || level == kPersUser; }
 
-// Each goes on to the other folders after a failure, which it reports, and answers the first.
+// Both report a failure and go on to the other folders. They return the first failure.
 ResultCode WriteLocalFiles(const char16_t* system, const char16_t* program, uint32_t level);
 ResultCode DeleteLocalFiles(const char16_t* system, const char16_t* program, uint32_t level);
 void ReadLocalFile(const char16_t* system, const char16_t* program, uint32_t level, Existing existing);
 
-// As PersReadItemsF and PersLoadToolFormatFromVltF.
+// These do what PersReadItemsF and PersLoadToolFormatFromVltF do, but can keep the items that are in memory.
 ResultCode ReadItems(_BufFileS* file, Existing existing);
 ResultCode LoadToolFormats(const char16_t* system, const char16_t* program, uint32_t language,
                            uint32_t category, uint32_t level, const char16_t* related_name,

@@ -39,7 +39,7 @@ ResultCode ItemStatements::ReadItem(const Head& head, Existing existing) {
 
 ResultCode ItemStatements::InsertItem(const _PersItemS& item, std::u16string_view tag,
                                       const ValueInputs& names) {
-  // A row whose data is not found again would end every later load, for the rows behind it too.
+  // A row whose data is not found again would end every later load, and so cost the rows after it, too.
   const Bytes valid = item.head.valid;
   const bool fits = !tag.empty() && tag.size() <= kMostStoredTag && valid.size() <= kMostStoredValid;
   ResultCode result = kBadParameter;

@@ -33,11 +33,12 @@ class ItemStatements {
   ItemStatements(const Places& places, OnFailure on_binding)
       : rows(places.not_closed), data(places.not_closed), places_(places), on_binding_(on_binding) {}
 
-  // Where the rows cannot be had, the data is not tried: one complaint, or none, is enough.
+  // Opens both statements. When that on the rows fails, the other is not tried: one complaint, or none, is
+  // enough.
   bool Open(const char16_t* rows_text, const char16_t* data_text);
   ResultCode Bind(RepositoryQuery& statement, Inputs inputs);
   ResultCode BindBoth(Inputs inputs);
-  // With the blanks and zeros at its end.
+  // Binds a text with the blanks and zeros at its end.
   ResultCode BindWhole(RepositoryQuery& statement, const char16_t* name, std::u16string_view text);
 
   // Runs the query. `take_row` binds what is still open of the data's key and calls ReadItem.
@@ -47,14 +48,15 @@ class ItemStatements {
     if (!result) result = rows.ForEachRow(OnFailure::kSayNothing, 0, take_row);
     return result == kNotFound ? kSuccess : result;
   }
-  // kNotFound for a row without data.
+  // Returns kNotFound for a row without data.
   ResultCode ReadItem(const Head& head, Existing existing = Existing::kReplaced);
 
   // The names of the inputs that are not part of the key.
   struct ValueInputs {
     const char16_t *valid, *chunk_number, *chunk;
   };
-  // The key is bound. `tag` is what stands in its column: an item that could not be read back is refused.
+  // Inserts an item, whose key must be bound already. `tag` is what stands in its column. An item that could
+  // not be read back is refused.
   ResultCode InsertItem(const _PersItemS& item, std::u16string_view tag, const ValueInputs& names);
 
   RepositoryQuery rows, data;
@@ -64,7 +66,7 @@ class ItemStatements {
   const OnFailure on_binding_;
 };
 
-// Runs a DELETE. None when it cannot be opened.
+// Runs a DELETE. Returns nothing when it cannot be opened.
 std::optional<ResultCode> DeleteRows(const char16_t* text, Inputs key, OnFailure on_execution,
                                      uint32_t place);
 

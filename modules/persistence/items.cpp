@@ -24,7 +24,7 @@ struct Callback {
   void* context;
 };
 
-// A kernel block that is never freed before the instance ends.
+// A type of items. It lies in a kernel block that stays until the instance ends.
 struct Type {
   uint32_t category, type;
   Callback<PersEnumFunc> enumerate;
@@ -57,7 +57,7 @@ _PersItemS* FindFrom(_PersItemS* item, uint32_t type, Bytes tag, Bytes user_data
   return item;
 }
 
-// In no list yet. Null without memory.
+// Makes an item, which is in no list yet. Returns null without memory.
 _PersItemS* Allocate(const Head& head, BlobHandle data) {
   auto* item = static_cast<_PersItemS*>(
       MemAllocP(sizeof(_PersItemS) + head.tag.size() + head.valid.size() + head.user_data.size()));
@@ -71,7 +71,7 @@ _PersItemS* Allocate(const Head& head, BlobHandle data) {
   return item;
 }
 
-// The item may be gone afterwards.
+// Puts an item into the list, and deletes it again when its type refuses it.
 void Enter(_PersItemS* item) {
   ListInsItemV(&registries.Current()->items, item);
   if (PersCheckItemF(item, true) != kSuccess) PersDelPersistenceF(item);
@@ -196,8 +196,9 @@ std::u16string FromAnsi(Bytes bytes) {
   return text;
 }
 
-// The repository gives no blanks back at the end of a name, so a key has none. What has no byte in it is
-// spelt out, so that no two names of a level share a key; names at the local levels have a file each.
+// The repository gives no blanks back at the end of a name, so a key has none. Characters that Windows-1252
+// lacks are spelt out, so that no two names of a level share a key; names at the local levels have a file
+// each.
 FormatKey::FormatKey(uint32_t its_level, std::u16string_view related_name) : level(its_level) {
   std::string bytes;
   for (char16_t unit : TrimRight(related_name)) {

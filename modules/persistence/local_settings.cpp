@@ -20,7 +20,6 @@ namespace {
 constexpr uint32_t kNotWritten = MainPlace(20), kNotClosed = MainPlace(21), kNotDeleted = MainPlace(22),
                    kNameTooLong = MainPlace(23);
 constexpr uint32_t kMostLoginName = 16;
-constexpr uint32_t kAsDatePacket = 0xFFFFFFFF;
 
 // ---- Names
 
@@ -31,7 +30,7 @@ uint32_t FolderCount(uint32_t level) {
   return level == kPersWorkstation ? std::min(count, 1u) : count;
 }
 
-// A user code or console name as a piece of a file name, which cannot lead out of the folder.
+// Returns a user code or console name as a piece of a file name, which cannot lead out of the folder.
 std::u16string NamePiece(const char16_t* name) {
   constexpr std::u16string_view kRefused = u"\\/:*?\"<>|";
   std::u16string piece(NameOf(name, kMostLoginName));
@@ -43,10 +42,11 @@ std::u16string NamePiece(const char16_t* name) {
   return u'_' + piece;
 }
 
-// Earlier releases gave systems whose names differ only behind what their folder has of them one file.
+// A folder has only the beginning of its system's name. Earlier releases let systems whose names differ only
+// after that share one file.
 enum class Naming { kOwn, kShared };
 
-// Empty when there is none.
+// Returns the path of a settings file; empty when there is none.
 std::u16string PathOf(const char16_t* system, const char16_t* program, uint32_t folder, uint32_t level,
                       bool name_only = false, Naming naming = Naming::kOwn) {
   if (NameOf(program).empty() || (!name_only && folder >= FileGetNbOfPathInMPathU(Folders()))) return {};
@@ -81,8 +81,8 @@ struct Copy {
   uint32_t folder;
 };
 
-// Of several with the latest date the first. One whose copying was interrupted is newer than the others, and
-// is none. A shared one counts only where the system has none of its own.
+// Finds the newest copy, and the first of several with the latest date. One whose copying was interrupted is
+// newer than the others, but does not count. A shared one counts only where the system has none of its own.
 std::optional<Copy> FindNewestCopy(const char16_t* system, const char16_t* program, uint32_t level) {
   std::optional<Copy> newest;
   _DatePacketS latest = {};
@@ -142,8 +142,8 @@ ResultCode WriteLocalFiles(const char16_t* system, const char16_t* program, uint
   if (FolderCount(level) == 0) return kBadParameter;
   if (!PersHasAccessLevelItemB(level)) return kSuccess;
   _DatePacketS date;
-  EnvGetCurDateV(kAsDatePacket, &date);
-  date.second -= date.second % 2;  // as files keep it
+  DatSetToDayDateV(&date);
+  date.second -= date.second % 2;  // files keep only even seconds
   ResultCode first_failure = kSuccess;
   for (uint32_t folder = 0; folder < FolderCount(level); ++folder) {
     const std::u16string path = PathOf(system, program, folder, level);
@@ -153,7 +153,7 @@ ResultCode WriteLocalFiles(const char16_t* system, const char16_t* program, uint
   return first_failure;
 }
 
-// Also a shared file, which would come back otherwise.
+// Deletes a shared file, too, which would come back otherwise.
 ResultCode DeleteLocalFiles(const char16_t* system, const char16_t* program, uint32_t level) {
   ResultCode result = kSuccess;
   for (uint32_t folder = 0; folder < FolderCount(level); ++folder) {

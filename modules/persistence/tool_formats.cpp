@@ -92,7 +92,7 @@ class FormatLoader {
   }
 
  private:
-  // What the caller leaves open, the data's key takes from the row.
+  // Binds the inputs. What the caller leaves open of the data's key is taken from each row.
   ResultCode Bind() {
     ResultCode result = tables_.Bind(tables_.data, {{u":4", level_.text, kFldNumber},
                                                     {u":6", row_.category.text, kFldNumber},
@@ -190,7 +190,7 @@ ResultCode PersSaveToolFormatToVltF(const char16_t* system, const char16_t* sect
                                     const char16_t* related_name) {
   if (IsLocalLevel(level)) return WriteLocalFiles(system, program, level);
   const Selection wanted(system, program, language, category, level, related_name);
-  // A blank is stored as null, which no comparison finds again.
+  // An empty name would be stored as null, which no comparison finds again.
   if (wanted.key.Name().empty() || wanted.key.Name().size() > kMostRelatedName) return kBadParameter;
   ItemStatements tables(kSaving, OnFailure::kInternalError);
   if (!tables.Open(kInsertRow, kInsertData)) return kSqlParseError;
