@@ -39,7 +39,7 @@
 
 // The session ends, or the process gets SIGTERM. 0: the user stays. Else the process may end at once. Where
 // the display has ended already, the process ends whatever the answer is. Boxes say No in the place of Yes
-// then: what was called saved is committed, and what has been typed since is lost.
+// then, and Cancel in that of OK: what was called saved is committed, and what has been typed since is lost.
 inline constexpr uint32_t WM_QUERYENDSESSION = 17;
 
 struct _DrawItemS {

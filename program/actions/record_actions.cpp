@@ -12,6 +12,7 @@
 #include "foundation/errors/held_messages.h"
 #include "platform/code_page.h"
 #include "platform/desktop/desktop.h"
+#include "platform/desktop/viewer.h"
 #include "program/actions/handlers.h"
 #include "program/actions/record_checks.h"
 #include "program/actions/standard_actions.h"
@@ -232,7 +233,8 @@ bool IsChangePending() { return IsDataWorkPending() && Program().pending_change.
 
 // The change is written and stands in the selection buffer. A failure has been told.
 ResultCode Complete(const RecordChange& change, const char16_t* done, bool ask) {
-  if (ask && MboxAskWithAtomU(done) != 0) {
+  // Where the display has ended, nobody has cancelled what the box calls saved.
+  if (ask && MboxAskWithAtomU(done) != 0 && !platform::IsViewerLost()) {
     RaiseFocusCycle();
     const ResultCode result = Undo(change);
     return result ? result : kUndone;
