@@ -39,8 +39,8 @@
 
 // Comes when the session ends, or the process gets SIGTERM. The answer 0 tells that the user stays; else the
 // process may end at once. Where the display has ended already, the process ends whatever the answer is.
-// Boxes say No in the place of Yes then: what was called saved is committed, and what has been typed since is
-// lost.
+// Boxes say No in the place of Yes then, and Cancel in that of OK: what was called saved is committed, and
+// what has been typed since is lost.
 inline constexpr uint32_t WM_QUERYENDSESSION = 17;
 
 struct _DrawItemS {

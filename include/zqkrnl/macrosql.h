@@ -51,7 +51,8 @@ ZQ_API ResultCode MacroExecSqlMacroF(uint32_t menu_id, uint32_t type);
 
 // ---- The interrogation window: the rows of a query as a table of text, below their names and a line of
 // dashes. Columns have at most 80 characters; line ends and tabs in a value become blanks. A date takes 19
-// characters, a day having the time 00:00:00, and a time 8. Numbers have the decimal separator of the locale.
+// characters, a day having the time 00:00:00, and a time 8. Numbers have the decimal separator of the locale,
+// and in a file a point: programs read it by its columns.
 
 // Asks the user where the rows shall go: a window, the clipboard, a file (UTF-16 without a mark, CR LF) or
 // the printer. The cursor is open and bound, and is closed here. Cancelling is no failure.

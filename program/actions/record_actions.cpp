@@ -5,13 +5,14 @@
 // A main card writes its whole tree and raises the events itself; without one, the record and its lines are
 // written from here. Whatever fails, the commit included, is rolled back and leaves what the user has typed.
 // A cancelled confirmation undoes everything and shows what the database holds.
+#include <list>
 #include <new>
 
 #include "environment/windows/wait_cursor.h"
-#include "fields/values/kept_value.h"
 #include "foundation/errors/held_messages.h"
 #include "platform/code_page.h"
 #include "platform/desktop/desktop.h"
+#include "platform/desktop/viewer.h"
 #include "program/actions/handlers.h"
 #include "program/actions/record_checks.h"
 #include "program/actions/standard_actions.h"
@@ -20,6 +21,7 @@
 #include "program/runtime/transactions.h"
 #include "resources/actions.h"
 #include "rowsets/cards/card.h"
+#include "rowsets/instances/copying.h"
 #include "rowsets/instances/instance.h"
 #include "rowsets/lines/visiting.h"
 #include "rowsets/sql/sql.h"
@@ -232,7 +234,8 @@ bool IsChangePending() { return IsDataWorkPending() && Program().pending_change.
 
 // The change is written and stands in the selection buffer. A failure has been told.
 ResultCode Complete(const RecordChange& change, const char16_t* done, bool ask) {
-  if (ask && MboxAskWithAtomU(done) != 0) {
+  // Where the display has ended, nobody has cancelled what the box calls saved.
+  if (ask && MboxAskWithAtomU(done) != 0 && !platform::IsViewerLost()) {
     RaiseFocusCycle();
     const ResultCode result = Undo(change);
     return result ? result : kUndone;
@@ -336,31 +339,36 @@ bool IsCopyAgreed() {
          kAnswerYes;
 }
 
-// What an insertion puts in itself: the numbers that the database gives, and stamps. No record has them when
-// it fails.
-class ValuesBeforeInsertion {
+// The form as it is before an insertion. What the insertion puts in itself belongs to the new record alone:
+// numbers that the database gives, stamps, and whatever handlers write.
+class FormBeforeInsertion {
  public:
-  ValuesBeforeInsertion() {
-    records::Groups().record.columns.Each([this](_FldS& field) {
-      if (field.Has(kAttrAutoIncrement | kAttrStampOnInsert)) values_.emplace_back(field);
-    });
+  FormBeforeInsertion() {
+    if (!MainCard()) Keep(FormGetGInstH(Program().record_form));
+    Keep(RootOfLines());
+  }
+  ResultCode failure() const {
+    const auto failed = std::ranges::find_if(trees_, &rowsets::KeptTree::failure);
+    return failed == trees_.end() ? kSuccess : failed->failure();
   }
   void Return() const {
-    for (const KeptValue& value : values_) {
-      value.PutBack();
-      FormDispFldF(Program().record_form, value.field());
-    }
+    for (const rowsets::KeptTree& tree : trees_) Expect(tree.PutBack(), At(60));
   }
 
  private:
-  std::vector<KeptValue> values_;
+  void Keep(_GrpInstS* instance) {
+    if (instance) trees_.emplace_back(*instance);
+  }
+
+  std::list<rowsets::KeptTree> trees_;
 };
 
 // A failure is taken back and told.
 ResultCode SaveAsNew(RecordChange& change) {
   const HalfWrittenRecord unfinished;
   change = BeginChange(kInsert);
-  const ValuesBeforeInsertion former;
+  const FormBeforeInsertion former;
+  if (ResultCode result = former.failure()) return RollBackAndTell(kInsert, result);
   std::u16string row;
   if (ResultCode result = WriteNewRecord(row)) {
     former.Return();

@@ -53,6 +53,7 @@ struct _MacroIntS {
   _VsEdtS* window = nullptr;
   std::deque<std::u16string> waiting;  // lines of the window or the pages
   uint32_t headings_given = 0;
+  char16_t point = u'.';      // in numbers
   ResultCode end = kSuccess;  // what has ended the rows
   std::u16string line;
 };
@@ -128,12 +129,11 @@ void AppendMoment(std::u16string& line, const char16_t* value, size_t width) {
 }
 
 void AppendRow(_MacroIntS& query) {
-  const char16_t point = DecimalSeparator(Here(13));
   for (_MacroIntColS& column : query.columns) {
     if (&column != &query.columns.front()) query.line += kBlank;
     const uint32_t length = column.indicator == kNullIndicator ? 0 : std::min(column.length, column.width);
     if (column.kind == siblings::ValueClass::kNumber)
-      std::replace(column.value.begin(), column.value.begin() + length, u'.', point);
+      std::replace(column.value.begin(), column.value.begin() + length, u'.', query.point);
     if (column.kind == siblings::ValueClass::kMoment && length > 0) {
       AppendMoment(query.line, column.value.data(), column.width);
     } else {
@@ -345,6 +345,8 @@ ResultCode Deliver(_MacroIntS& query, const char16_t* statement, const char16_t*
     DbReportV(query.cursor, result, ShownAt(6));
     return result;
   }
+  // Programs that read a file know no locale.
+  if (destination != kToFile) query.point = DecimalSeparator(Here(13));
   switch (destination) {
     case kToWindow:
       return ShowInWindow(query, title);

@@ -84,6 +84,8 @@ void CopyWhatIsOwed(_GrpInstS& source, _GrpInstS& target) {
     row.deleted_half = counterpart(row.deleted_half);
     if (const uint64_t bookmark = counterpart(line)) target.new_lines[bookmark] = row;
   }
+  for (const auto& [line, values] : source.read_values)
+    if (const uint64_t bookmark = counterpart(line)) target.read_values[bookmark] = values;
   CopySaves(source, target, counterpart);
 }
 
@@ -101,7 +103,10 @@ ResultCode CopyRecord(_GrpInstS& source, _GrpInstS& target, CopyOptions options)
   }
   if (target.KeepsOldKey() && source.KeepsOldKey()) OldKeyOf(target) = OldKeyOf(source);
   target.lacks_row = options.same_rows && source.lacks_row;
-  if (options.same_rows) CopySaves(source, target, {});
+  if (options.same_rows) {
+    CopySaves(source, target, {});
+    target.read_values = source.read_values;
+  }
   target.ghost_bookmark = header.ghost_bookmark;
   ChangeLineState(target, target.IsDbBound() ? header.state : kLineUnchanged);
   options.ghost = Twin::kNone;  // its details are no snapshots of their own
@@ -192,6 +197,23 @@ ResultCode CopyWithGhost(_GrpInstS& source, _GrpInstS& target, CopyOptions optio
   return result;
 }
 
+// Returns an empty instance of the same kind, without father, or null.
+_GrpInstS* MakeTwin(_GrpInstS& instance) {
+  const InstanceRef living(instance);
+  _GrpInstS* twin = GinstCreateCoreH({.card_instance = instance.card_instance,
+                                      .card_group = instance.card_group,
+                                      .group = instance.group,
+                                      .type = instance.type,
+                                      .options = instance.options,
+                                      .cache_size = instance.cache_size,
+                                      .deleted_cache_size = instance.deleted_cache_size,
+                                      .child_count = instance.child_count,
+                                      .max_lines_to_read = instance.max_lines_to_read});
+  if (!twin || living) return twin;
+  GinstDeleteTreeF(*twin, false, false);
+  return nullptr;
+}
+
 }  // namespace
 
 ResultCode rowsets::CopyInstance(_GrpInstS& source, _GrpInstS& target, CopyOptions options) {
@@ -230,23 +252,26 @@ ResultCode rowsets::MakeChild(_GrpInstS& father, uint32_t line, uint32_t slot, _
 
 _GrpInstS* rowsets::OwnGhostOf(_GrpInstS& instance) {
   if (instance.ghost && !instance.ghost->father) return instance.ghost;
-  const InstanceRef living(instance);
-  _GrpInstS* twin = GinstCreateCoreH({.card_instance = instance.card_instance,
-                                      .card_group = instance.card_group,
-                                      .group = instance.group,
-                                      .type = instance.type,
-                                      .options = instance.options,
-                                      .cache_size = instance.cache_size,
-                                      .deleted_cache_size = instance.deleted_cache_size,
-                                      .child_count = instance.child_count,
-                                      .max_lines_to_read = instance.max_lines_to_read});
-  if (!twin) return nullptr;
-  if (!living) {
-    GinstDeleteTreeF(*twin, false, false);
-    return nullptr;
-  }
-  SetGhost(instance, twin);
+  _GrpInstS* twin = MakeTwin(instance);
+  if (twin) SetGhost(instance, twin);
   return twin;
+}
+
+rowsets::KeptTree::KeptTree(_GrpInstS& instance) : instance_(instance) {
+  const KeptSelection kept_details(instance);
+  const KeptSelection kept(instance.group);
+  copy_ = InstanceRef(MakeTwin(instance));
+  failure_ = copy_ ? CopyInstance(instance, *copy_.Get(), {true, false, true}) : kOutOfMemory;
+}
+
+rowsets::KeptTree::~KeptTree() {
+  if (copy_) GinstDeleteTreeF(*copy_.Get(), false, false);
+}
+
+ResultCode rowsets::KeptTree::PutBack() const {
+  if (!instance_ || !copy_) return kBadHandle;
+  const KeptSelection kept(*instance_.Get());
+  return CopyInstance(*copy_.Get(), *instance_.Get(), {true, true, true});
 }
 
 // ---- For the edits of lines

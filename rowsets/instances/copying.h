@@ -25,4 +25,19 @@ ResultCode MakeChild(_GrpInstS& father, uint32_t line, uint32_t slot, _GrpInstS*
 // is not the instance's own. It may be active then. Null after a failure.
 _GrpInstS* OwnGhostOf(_GrpInstS& instance);
 
+// A copy of an instance and of all that lies below it, which can be put back as long as the instance lives.
+class KeptTree {
+ public:
+  explicit KeptTree(_GrpInstS& instance);
+  ~KeptTree();
+  KeptTree(const KeptTree&) = delete;
+  ResultCode failure() const { return failure_; }  // unless it is 0, there is nothing to put back
+  ResultCode PutBack() const;
+
+ private:
+  const InstanceRef instance_;
+  InstanceRef copy_;
+  ResultCode failure_ = kSuccess;
+};
+
 }  // namespace rowsets

@@ -50,4 +50,26 @@ TEST_F(Shop, MakesACopyARecordOfItsOwn) {
               testing::ElementsAre("221|"));
 }
 
+TEST_F(Shop, KeepsTheOrderShownWhenItsCopyIsRefused) {
+  Start(u"ORDERS", 2);
+  SboxSelLineF(SboxGetNbOfCardIdUl());
+  const auto shown = [] {
+    std::vector<std::string> values;
+    for (const char16_t* field : {u"ORDER_ID", u"ORDERED", u"DELIVERY", u"STATUS", u"TOTAL"})
+      values.push_back(GetValue(u"ORDER", field));
+    for (const uint32_t line : LinesOf(u"ORDERLINE"))
+      values.push_back(GetValue(u"ORDERLINE", u"LINE_NO", line));
+    return values;
+  };
+  const std::vector<std::string> before = shown();
+  ASSERT_EQ(siblings::DbRunScript(kData,
+                                  "CREATE TRIGGER FULL BEFORE INSERT ON ORDER_LINES BEGIN"
+                                  " SELECT RAISE(ABORT,'full'); END"),
+            u"");
+  PrgProcessActionL(kActInsertRecord, 0);
+  EXPECT_THAT(Boxes(), testing::Not(testing::IsEmpty()));
+  EXPECT_EQ(shown(), before);
+  EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 1), 0u);  // nothing for the next save
+}
+
 }  // namespace

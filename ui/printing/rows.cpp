@@ -73,10 +73,7 @@ void KeepLastTextWhole(std::u16string& line, size_t end_of_former, size_t edge) 
   const size_t start = line.find_first_not_of(u' ', end_of_former);
   if (line.size() <= edge || start == line.npos || end_of_former == 0) return;
   line.erase(end_of_former, std::min(start - end_of_former - 1, line.size() - edge));
-  if (line.size() <= edge) return;
-  const size_t start_of_line = line.rfind(u'\r', end_of_former) + 1;  // 0 where there is none
-  const bool is_full = (end_of_former - start_of_line) % edge == 0;   // and ends by itself
-  line.replace(end_of_former, 1, is_full ? u"" : u"\r");
+  if (line.size() > edge) line[end_of_former] = u'\r';
 }
 
 // Each text where its column begins, or behind a number that has run over.
@@ -95,12 +92,18 @@ std::u16string ColumnLine(const char16_t* group, TextOf text_of) {
   return line;
 }
 
-// Blanks at its end never wrap.
-void WriteLine(std::u16string_view line) {
-  const Page* page = OpenPage();
-  if (!page) return;
-  Write(line.substr(0, std::max<size_t>(TrimRight(line).size(), page->columns - page->cursor.column)));
-  PrtSkipLineV();
+// Writes a row, which may have several lines. Blanks at the end of a line never wrap, and a line that is
+// exactly as wide as the page gets no empty one below it, as it would if its line end were written as a
+// character.
+void WriteLines(std::u16string_view text) {
+  for (size_t start = 0, end; start <= text.size(); start = end + 1) {
+    end = std::min(text.find(u'\r', start), text.size());
+    const Page* page = OpenPage();
+    if (!page) return;
+    const std::u16string_view line = text.substr(start, end - start);
+    Write(line.substr(0, std::max<size_t>(TrimRight(line).size(), page->columns - page->cursor.column)));
+    PrtSkipLineV();
+  }
 }
 
 // With those that it wraps to.
@@ -124,7 +127,7 @@ void WriteColumnRow(const Page& page, const char16_t* group, bool flagged_only, 
     EndWrittenPage();
     row = make_row();  // handlers may have changed the fields
   }
-  WriteLine(row);
+  WriteLines(row);
 }
 
 // ---- Forms
@@ -244,8 +247,8 @@ void PrtPrintColHeaderV(const char16_t* group) {
   };
   const std::u16string first = titles(kTitle1Text), second = titles(kTitle2Text);
   PrtSkipLineV();
-  WriteLine(first);
-  if (!TrimRight(second).empty()) WriteLine(second);
+  WriteLines(first);
+  if (!TrimRight(second).empty()) WriteLines(second);
   PrtPrintDashLineV();
 }
 

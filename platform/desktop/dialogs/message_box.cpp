@@ -41,10 +41,12 @@ int32_t MarkedButton(uint32_t style, int32_t otherwise) {
   return button ? button : otherwise;
 }
 
-// Where the display has ended, somebody was at work, and has agreed to nothing.
+// Returns the answer to a box that nobody can see. Where the display has ended, somebody was at work and has
+// agreed to nothing: No stands for Yes then, and Cancel for OK.
 int32_t AnswerOfNobody(uint32_t style) {
+  const auto& [agreeing, refusing, last] = ButtonsOf(style).buttons;
   const int32_t usual = MarkedButton(style, ButtonsOf(style).unmarked);
-  return usual == IDYES && IsViewerLost() ? IDNO : usual;
+  return IsViewerLost() && usual == agreeing && refusing ? refusing : usual;
 }
 
 const char16_t* IconOf(uint32_t style) {  // its name as a resource, or null

@@ -97,8 +97,7 @@ INSERT INTO ATOM(PROGRAM,NAME,TYPE,TEXT) VALUES
   ('ORDERS','$LINEDELETED.ORDERLINE',4,'native ORDER_TOTAL'),
   ('ORDERS','$EVENT1135',4,'native ORDER_TOTAL'),
   ('ORDERS','$EVENT1137',4,'native ORDER_TOTAL'),
-  -- When its row has been inserted (1132): a row that is refused leaves the form as it was.
-  ('ORDERS','$EVENT1132.ORDER',4,'native BEGIN_COPY'),
+  ('ORDERS','$EVENT1136.ORDER',4,'native BEGIN_COPY'),
   -- When the order's row is updated (1161), so are its lines.
   ('ORDERS','$EVENT1161.ORDER',4,'native STORED_TOTAL');
 

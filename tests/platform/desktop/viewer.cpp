@@ -202,15 +202,19 @@ TEST_F(Viewer, TheSessionEndsOnlyWhenNoWindowRefuses) {
     EXPECT_EXIT(session(signal), testing::KilledBySignal(signal), "question 2");
 }
 
-// When the display ends before the program, the open box closes, the window is asked whether it agrees, and
-// the process ends even if it doesn't.
+// When the display ends before the program, nobody can agree to anything any more: neither in the box that is
+// open, nor in those that the end of the session brings.
 TEST_F(Viewer, TheSessionEndsWithTheDisplayBehindTheBoxThatIsOpen) {
   const auto session = [](bool is_painting) {
     OpenDisplay();
     const Handle window =
         CreateTestWindow({}, [](Handle handle, uint32_t message, uint64_t wparam, int64_t lparam) -> int64_t {
           if (message != platform::WM_QUERYENDSESSION) return DefWindowProcW(handle, message, wparam, lparam);
-          std::fprintf(stderr, "question\n");
+          std::string answers;
+          for (const uint32_t buttons : {kButtonsOk, kButtonsOkCancel, kButtonsAbortRetryIgnore,
+                                         kButtonsYesNoCancel, kButtonsYesNo, kButtonsRetryCancel})
+            answers += std::to_string(MessageBoxW(handle, u"Save?", u"", buttons));
+          std::fprintf(stderr, "answers %s\n", answers.c_str());
           return 0;
         });
     std::thread([] {
@@ -225,7 +229,7 @@ TEST_F(Viewer, TheSessionEndsWithTheDisplayBehindTheBoxThatIsOpen) {
     }
   };
   for (const bool is_painting : {false, true})
-    EXPECT_EXIT(session(is_painting), testing::KilledBySignal(SIGHUP), "answer 7\nquestion");
+    EXPECT_EXIT(session(is_painting), testing::KilledBySignal(SIGHUP), "answer 7\n.*answers 125772");
 }
 
 // A host that asks before it closes, and chains to a second main window on WM_COMMAND.

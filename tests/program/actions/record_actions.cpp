@@ -255,6 +255,44 @@ TEST_P(RecordActions, ARefusalBeforeOrAfterTheWritingLeavesNothingPending) {
   }
 }
 
+// What handlers have written for the copy goes with it, and what was typed stays.
+TEST_P(RecordActions, ARefusedCopyLeavesTheRecordAsItWas) {
+  for (const uint32_t moment :
+       {kEventBeforeCardInsert, kEventBeforeRowInsert, kEventAfterRowInsert, kEventAfterCardInsert}) {
+    SCOPED_TRACE(moment);
+    SboxSelLineF(2);
+    Type(u"V", u"NO", u"7");
+    Type(u"V", u"NAME", u"Eve");
+    FormSelLineF(List(), 2, kFormWithEvents);
+    TypeAsUser(u"H", u"ITEM", u"mug");
+    on_event_ = [=](uint32_t event, void*, uint64_t& answer) {
+      if (event == kEventGlobalText || event == kEventAfterCardInsert) answer = kProgrammerRefused;
+      if (event != moment) return;
+      FldChgValF(nullptr, Field(u"V", u"PRICE"), u"9", true);
+      FldChgValF(nullptr, Field(u"H", u"ITEM"), u"new", true);
+    };
+    EXPECT_EQ(Do(kActInsertRecord), kProgrammerRefused);
+    Refuse(0);
+    ExpectUntouched();
+    EXPECT_EQ(Value(u"V", u"NAME") + Value(u"V", u"PRICE"), "Eve1.50");
+    EXPECT_THAT(Items(), ElementsAre("pen", "mug", ""));
+    EXPECT_EQ(FormGetCurLineU(List()), 2u);
+    EXPECT_EQ(FormGetSelFldH(List()), Field(u"H", u"ITEM"));
+
+    Type(u"V", u"NO", u"1");
+    ASSERT_EQ(DbRunScript(kPath, "UPDATE LINES SET ITEM='cap' WHERE ITEM='ink'"), u"");  // by somebody else
+    EXPECT_NE(Do(kActUpdateRecord), kSuccess);
+    EXPECT_THAT(boxes_.TakeTexts(), Contains(testing::StartsWith("Somebody else has changed")));
+    ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
+    EXPECT_THAT(Orders(), Contains("1|Eve|1.5"));
+    EXPECT_THAT(Lines(), testing::IsSupersetOf({"1|1|pen", "1|2|mug", "1|3|-"}));
+    ASSERT_EQ(DbRunScript(kPath,
+                          "UPDATE ORDERS SET NAME='Ada' WHERE NO=1;"
+                          "UPDATE LINES SET ITEM='ink' WHERE ITEM='mug'"),
+              u"");
+  }
+}
+
 // A total, say, that nobody has typed: before the record is written, and behind it.
 TEST_P(RecordActions, WhatHandlersOfASaveChangeIsWrittenOrStaysChanged) {
   for (uint32_t event : {kEventBeforeCardUpdate, kEventAfterCardUpdate}) {

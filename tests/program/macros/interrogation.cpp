@@ -83,13 +83,15 @@ TEST_F(Interrogation, AllDestinationsGetTheSameRows) {
   EXPECT_EQ(Boxes(), Texts());
 }
 
-TEST_F(Interrogation, ATimeHasNoDayAndAnAmountThePointOfItsReader) {
+TEST_F(Interrogation, ATimeHasNoDayAndAnAmountThePointThatItsReaderKnows) {
   UseNumberLocale(u"$", u',', u'.');
   siblings::DbRunScript(kData,
                         "CREATE TABLE ROUNDS(AT TIME, DAY DATE, FEE DECIMAL(6,2));"
                         "INSERT INTO ROUNDS VALUES('15:30:00','2024-01-08',-12.5)");
   EXPECT_EQ(SendTo(kToFileButton, u" AT,DAY,FEE FROM ROUNDS"), kSuccess);
-  EXPECT_EQ(Utf8(File()).substr(2 * 40), "15:30:00 2024/01/08 00:00:00 -12,5   \r\n");
+  EXPECT_EQ(Utf8(File()).substr(2 * 40), "15:30:00 2024/01/08 00:00:00 -12.5   \r\n");
+  EXPECT_EQ(SendTo(kToClipboardButton, u" FEE FROM ROUNDS"), kSuccess);
+  EXPECT_THAT(Utf8(ClipboardText()), HasSubstr("-12,5"));
 }
 
 TEST_F(Interrogation, BlanksAndDashesDoNotWrapOnPaper) {
