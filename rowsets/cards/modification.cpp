@@ -234,13 +234,15 @@ ResultCode DropCurrentLine(_GrpInstS& instance, bool key_events) {
   return GinstExDelLineF(living.Get(), 0, 0);
 }
 
-// Rows that were moved for a single line have the keys of their lines now: its own, and others that made
-// room.
+// Resets the lines whose rows the save of a single line has moved to their new keys: that line, and others
+// that made room for it. Their deleted halves go. kNotFound when the current line was one of these.
 ResultCode ResetMovedRows(_GrpInstS& list) {
   if (!list.sent) return kSuccess;
   _GrpInstS::NewLines moved = list.new_lines;
-  std::erase_if(
-      moved, [&](const auto& line) { return !list.sent->deleted_lines.contains(line.second.deleted_half); });
+  std::erase_if(moved, [&](const auto& line) {
+    const _GrpInstS::NewLine& row = line.second;
+    return row.key == row.read || !list.sent->deleted_lines.contains(row.deleted_half);
+  });
   if (moved.empty()) return kSuccess;
   const InstanceRef living(list);
   const HeldLine current(list);
@@ -284,7 +286,8 @@ ResultCode ResetCurrentLine(_GrpInstS& instance, bool with_children) {
   ResultCode result = kSuccess;
   const bool is_deleted = is_list && StateOfLine(instance, instance.current_line) == kLineDeleted;
   if (is_deleted && (!is_saved || IsRowDeleted(instance, instance.current_line))) {
-    result = DropCurrentLine(instance, key_events);
+    result = ResetMovedRows(instance);  // a handler may have given it another key
+    result = result == kNotFound ? kSuccess : result ? result : DropCurrentLine(instance, key_events);
     with_children = false;
   } else if (!is_deleted) {  // else a handler has deleted it since
     if (is_list) result = ResetMovedRows(instance);
