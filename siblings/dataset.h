@@ -40,6 +40,9 @@ uint32_t DsetGetNbOfElemUl(DsetHandle set);
 ResultCode DsetSaveElemF(DsetHandle set, uint32_t index, uint32_t data_size, uint32_t, const void* header);
 // Inserts an element before the one at `index`.
 ResultCode DsetAddElemF(DsetHandle set, uint32_t data_size, uint32_t index, uint32_t, const void* header);
+// Adds an element at the end that was deleted, with the bookmark that it had. Returns kBadParameter when
+// another one has it.
+ResultCode DsetReturnElemF(DsetHandle set, uint32_t data_size, const void* header, uint64_t bookmark);
 // Loads the data into the work buffer; zeros fill the rest for an element without data, and for one that
 // was written for a smaller record. `data` and `header` may be null.
 ResultCode DsetFindElemF(DsetHandle set, uint32_t index, uint32_t, void** data, void* header);
@@ -49,7 +52,8 @@ ResultCode DsetWriteHeaderF(DsetHandle set, uint32_t index, const void* header);
 ResultCode DsetDelElemF(DsetHandle set, uint32_t index);
 ResultCode DsetDelAllF(DsetHandle set);
 
-// The bookmark stays with its element and is never given again in this set. It is 0 past the end.
+// Returns the bookmark of an element. It stays with that and is never given to another one in this set. It is
+// 0 past the end.
 uint64_t DsetGetBookmarkU(DsetHandle set, uint32_t index);
 int32_t DsetFindBookmarkI(DsetHandle set, uint64_t bookmark);  // -1: none
 

@@ -214,7 +214,10 @@ ResultCode ResetTree(_GrpInstS& instance, bool is_saved) {
     if (ResultCode result = child ? ResetTree(*child.Get(), is_saved) : kSuccess) return result;
   }
   if (living && is_saved && !instance.AwaitsReset()) return kSuccess;
-  if (GinstGetGInstStateU(living.Get()) != 0) {
+  const bool is_modified = GinstGetGInstStateU(living.Get()) != 0;
+  if (!living) return kBadHandle;
+  // A record that is inserted as a copy may have no modification.
+  if (is_modified || (instance.sent && !instance.sent->lines.empty())) {
     if (ResultCode result = ResetOwnLines(instance)) return result;
   }
   if (!living) return kBadHandle;
@@ -231,13 +234,15 @@ ResultCode DropCurrentLine(_GrpInstS& instance, bool key_events) {
   return GinstExDelLineF(living.Get(), 0, 0);
 }
 
-// Rows that were moved for a single line have the keys of their lines now: its own, and others that made
-// room.
+// Resets the lines whose rows the save of a single line has moved to their new keys: that line, and others
+// that made room for it. Their deleted halves go. kNotFound when the current line was one of these.
 ResultCode ResetMovedRows(_GrpInstS& list) {
   if (!list.sent) return kSuccess;
   _GrpInstS::NewLines moved = list.new_lines;
-  std::erase_if(
-      moved, [&](const auto& line) { return !list.sent->deleted_lines.contains(line.second.deleted_half); });
+  std::erase_if(moved, [&](const auto& line) {
+    const _GrpInstS::NewLine& row = line.second;
+    return row.key == row.read || !list.sent->deleted_lines.contains(row.deleted_half);
+  });
   if (moved.empty()) return kSuccess;
   const InstanceRef living(list);
   const HeldLine current(list);
@@ -247,8 +252,10 @@ ResultCode ResetMovedRows(_GrpInstS& list) {
       return number != 0 && GinstExSelLineF(&list, number, 0, 0) == kSuccess && living;
     };
     if (select(line)) {
+      const std::optional<LineKey> later_key = TakeLaterKey(list);
       rowsets::NoteSentLine(list);
       GinstExSetLineStateF(&list, kLineChanged, false, false);
+      if (later_key) EditKey(list, *later_key);
     }
     if (select(row.deleted_half) && list.state == kLineDeleted) DropCurrentLine(list, false);
   }
@@ -279,7 +286,8 @@ ResultCode ResetCurrentLine(_GrpInstS& instance, bool with_children) {
   ResultCode result = kSuccess;
   const bool is_deleted = is_list && StateOfLine(instance, instance.current_line) == kLineDeleted;
   if (is_deleted && (!is_saved || IsRowDeleted(instance, instance.current_line))) {
-    result = DropCurrentLine(instance, key_events);
+    result = ResetMovedRows(instance);  // a handler may have given it another key
+    result = result == kNotFound ? kSuccess : result ? result : DropCurrentLine(instance, key_events);
     with_children = false;
   } else if (!is_deleted) {  // else a handler has deleted it since
     if (is_list) result = ResetMovedRows(instance);
