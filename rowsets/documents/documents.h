@@ -34,8 +34,8 @@ inline constexpr uint32_t kAllLinesRead = 1, kLacksRow = 0x80, kIsNewRecord = 0x
 void TakeAllowances(_GrpInstS& instance, uint32_t state_word);
 void TakeRecordState(_GrpInstS& record, uint32_t state_word);
 
-// Reads a record whose key was edited for the second time: it stands in the document twice, first under the
-// key of its row.
+// Reads a record whose key was edited. It stands in the document twice, first under the key of its row; this
+// reads the second.
 template <class Read>
 ResultCode ReadUnderEditedKey(_GrpInstS& record, Read read) {
   // The first stays if the second can't be read.

@@ -70,7 +70,8 @@ struct ViewSink {
 struct _GrpInstS {
   static constexpr uint16_t kTag = 297;
   static constexpr size_t kMostSavedPositions = 32;
-  static constexpr uint64_t kPositionOfLineZero = UINT64_MAX;  // of a list that has lines
+  // Where a list has lines, but is on none of them.
+  static constexpr uint64_t kPositionOfLineZero = UINT64_MAX;
 
   uint16_t tag = kTag;
   _GrpInstS *next = nullptr, *previous = nullptr;  // in the list of its group
@@ -140,7 +141,7 @@ struct _GrpInstS {
   uint32_t max_lines_to_read = 0;
   bool all_lines_read = true;
   bool has_hidden_rows = false;     // a handler has left some out when they were read
-  bool lacks_row = false;           // a record below another line has no row in the table
+  bool lacks_row = false;           // whether a record below another line has no row in the table
   uint8_t allowances = 0;           // _AllowanceE
   std::vector<uint64_t> positions;  // the saved ones: bookmarks, the last on top
   // The number that a line had among the undeleted ones when somebody last asked. It is good while `changes`
@@ -152,7 +153,7 @@ struct _GrpInstS {
 
   std::vector<ViewSink> sinks;
   LineEvent pending;
-  bool has_pending_below = false;  // an instance in its details has a pending event, or had one
+  bool has_pending_below = false;  // whether an instance in its details has a pending event, or had one
   uint32_t own_freezes = 0, child_freezes = 0, suppressions = 0;
 
   _FldInstArrayS* field_instances = nullptr;
