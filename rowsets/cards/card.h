@@ -14,7 +14,7 @@
 #include "foundation/memory/live_records.h"
 #include "zqkrnl/cardinst.h"
 
-inline constexpr uint32_t kMostCardName = 30;  // and of a field group and a sequence
+inline constexpr uint32_t kMostCardName = 30;  // the limit for field groups and sequences, too
 inline constexpr uint32_t kMostCardClassName = 80, kMostCardGroupClassName = 1024;
 
 struct _CardDefS {
@@ -25,7 +25,7 @@ struct _CardDefS {
   char16_t name[kMostCardName + 1], class_name[kMostCardClassName + 1];
   _CardGrpS* root;
   bool has_delayed_groups;       // never cleared
-  bool sql_is_built;             // or emptied
+  bool sql_is_built;             // or emptied on request
   uint8_t restriction;           // one bit of each pair is set
   uint32_t delete_optimization;  // as it was set; CardDefGetDeleteOptimizationU tells what holds
   uint32_t bulk_loads;
@@ -115,12 +115,13 @@ class TreeOf {
   _CardGrpS *top_, *current_;
 };
 
-// That of its field group; the stored one while it is unbound.
+// Returns the name of its field group, or the stored one while it is unbound.
 inline const char16_t* GroupNameOf(const _CardGrpS& card_group) {
   return card_group.group ? card_group.group->GetNamePsz() : card_group.settings.group_name;
 }
 
-// Without one of their own: the card's name, and the class name of the field group.
+// These return the class name. One without its own goes by the card's name, or by the class name of the field
+// group.
 inline const char16_t* ClassNameOf(const _CardDefS& card) {
   return *card.class_name ? card.class_name : card.name;
 }
@@ -129,20 +130,20 @@ inline const char16_t* ClassNameOf(const _CardGrpS& card_group) {
   return card_group.group ? card_group.group->GetClassNamePsz() : card_group.settings.group_name;
 }
 
-// The masters whose keys its table holds, as the statement builders take them ("ORD,LINE"): from the nearest
-// ancestor with a broken key, or from the root, down to its father.
+// Returns the names of the masters whose keys its table holds, as the statement builders take them
+// ("ORD,LINE"): from the nearest ancestor with a broken key, or from the root, down to its father.
 std::u16string AncestorList(const _CardGrpS& card_group);
 
 // ---- Restriction bytes, of cards, card groups and group instances
 
-// Each is the bit that allows; the next higher one refuses.
+// Each value is the bit that allows the operation; the next higher one refuses it.
 enum class LineOperation : uint8_t {
   kChange = kRestrictionAllowChange,
   kDelete = kRestrictionAllowDelete,
   kInsert = kRestrictionAllowInsert,
 };
 
-// Nothing when the byte leaves it to the next level.
+// Returns what the byte says about an operation, or nothing when it leaves that to the next level.
 inline std::optional<bool> AllowanceIn(uint8_t restriction, LineOperation operation) {
   const auto allows = static_cast<uint8_t>(operation);
   if (restriction & allows) return true;
@@ -150,7 +151,7 @@ inline std::optional<bool> AllowanceIn(uint8_t restriction, LineOperation operat
   return std::nullopt;
 }
 
-// Null leaves it to the next level.
+// Sets what the byte says about an operation. Null leaves that to the next level.
 inline void SetAllowance(uint8_t& restriction, LineOperation operation, const uint32_t* allowed) {
   const auto allows = static_cast<uint8_t>(operation);
   restriction = static_cast<uint8_t>(restriction & ~(allows | allows << 1));
@@ -164,13 +165,13 @@ inline bool Allows(const _CardGrpS& card_group, LineOperation operation) {
 
 // ---- Modifications
 
-// Whether a value of a record is changed: in the fields while it is active, else in its row.
+// Tells whether a value of a record is changed: in the fields while it is active, else in its row.
 bool IsRecordChanged(_GrpInstS& record);
-// Of an active record below another one: nobody has put anything into it, and a required answer is missing.
-// It gets no row then, and holds its master up in nothing.
+// Tells whether a save leaves out an active record below another one, since nobody has put anything into it
+// and a required answer is missing. It gets no row then, and its master can be saved without it.
 bool IsLeftOut(const _GrpInstS& record);
-// Tracks the active instances of all groups below, after which the counters know what was typed. kBadHandle
-// when the instance is gone.
+// Tracks the active instances of all groups below, after which the counters know what was typed. Returns
+// kBadHandle when the instance is gone.
 ResultCode TrackDescendants(_GrpInstS& instance);
 
 // ---- Delayed reading
@@ -190,13 +191,13 @@ class DelayScope {
   bool before_;
 };
 
-// CardInstReadDelayCardF for use inside other operations: the error list stays as it is. Parts of
-// a row that is gone stay unread, which is a failure only `for_copy`: kNotFound.
+// Reads delayed details as CardInstReadDelayCardF does, but from inside other operations: the error list
+// stays as it is. Details of a row that is gone stay unread. Only `for_copy` this is a failure, kNotFound.
 ResultCode ReadDelayedParts(_CardInstS& card, _GrpInstS& instance, _CardGrpS* only, bool first_level,
                             bool for_copy = false);
 
-// For a scope, the fields of all masters of an instance hold the lines that lead to it, so that statements
-// bind the right keys. No script notices. Costs next to nothing when they hold them already.
+// Makes the fields of all masters of an instance hold, for a scope, the lines that lead to it, so that
+// statements bind the right keys. No script notices. It costs next to nothing when they hold them already.
 class PathShown {
  public:
   explicit PathShown(_GrpInstS& instance);
@@ -216,8 +217,9 @@ class PathShown {
 
 // ---- XML names
 
-// The three texts, null becoming empty. With the option for the fewest prefixes those that are not needed
-// become empty too; kBadParameter when the names cannot be kept apart.
+// Chooses the prefixes of the elements' names: the given ones, where null becomes empty. With the option for
+// the fewest prefixes those that are not needed become empty, too. Returns kBadParameter when the names
+// cannot be kept apart.
 ResultCode SelectXmlPrefixes(_CardDefS* card, _CardGrpS* card_group, KXGrp* group, uint32_t options,
                              const _XMLPrefixS& given, _XMLPrefixS& chosen);
 
@@ -225,7 +227,8 @@ ResultCode SelectXmlPrefixes(_CardDefS* card, _CardGrpS* card_group, KXGrp* grou
 inline constexpr uint32_t kMostXmlName = 110;
 inline constexpr char16_t kXmlSequencePrefix[] = u"seq";  // before the name of the line element
 
-// With their prefixes, not encoded. Without a card group the field group stands for itself.
+// These return the names of elements with their prefixes, not encoded. Without a card group the field group
+// stands for itself.
 std::u16string CardElementName(const _CardDefS& card, bool class_names, const _XMLPrefixS& prefixes);
 std::u16string LineElementName(const _CardGrpS* card_group, const KXGrp& group, bool class_names,
                                const _XMLPrefixS& prefixes);

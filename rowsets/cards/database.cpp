@@ -1,5 +1,5 @@
-// Whole cards from and to the database. A card lives as long as its root does, so that after anything that
-// raises events a reference to the root tells of both.
+// Reads whole cards from the database, and writes them. A card lives as long as its root does, so that after
+// anything that raises events a reference to the root tells of both.
 #include "rowsets/cards/registry.h"
 #include "rowsets/lines/visiting.h"
 #include "zqkrnl/cardsql.h"
@@ -27,7 +27,7 @@ ResultCode CheckReady(_CardInstS* card, Root wanted) {
   return CardDefIsSqlCmdBuiltB(card->definition) ? kSuccess : kSqlCommandNotFound;
 }
 
-// The root is active afterwards, when the card has a key copy.
+// Copies the root's record into the card's key copy, if it has one. The root is active then.
 void RefreshKeyCopy(const InstanceRef& root) {
   if (!root || !root.Get()->card_instance->key_copy) return;
   if (!Expect(GinstSelGInstF(root.Get()), kRootNotSelected) || !root) return;
@@ -49,7 +49,7 @@ ResultCode ReadTree(const InstanceRef& root, bool append, bool show_errors) {
   return result;
 }
 
-// For a scope the card group's SELECT has another WHERE clause; then it is the very same text again.
+// Gives the card group's SELECT another WHERE clause for a scope. Then it is the very same text again.
 class TemporaryWhere {
  public:
   TemporaryWhere(_CardGrpS& card_group, const char16_t* clause) : card_group_(&card_group) {
@@ -70,7 +70,7 @@ class TemporaryWhere {
   OwnedBlock<char16_t> original_;
 };
 
-// The caller's values may lie in fields, which are about to get another line.
+// Copies the caller's key. Its values may lie in fields, which are about to get another line.
 std::vector<std::u16string> CopyKey(const std::vector<_FldS*>& fields, const char16_t* const* key) {
   std::vector<std::u16string> values(fields.size());
   for (size_t i = 0; i < fields.size(); ++i) {
@@ -84,8 +84,8 @@ std::vector<std::u16string> CopyKey(const std::vector<_FldS*>& fields, const cha
   return values;
 }
 
-// The SELECT binds the key fields, which must be the root's own: any other line would take the key as an
-// edit.
+// Puts the key into the fields, from which the SELECT binds it. They must hold a line of the root: any other
+// one would take the key as an edit.
 ResultCode PutKey(const InstanceRef& root, const std::vector<_FldS*>& fields,
                   const std::vector<std::u16string>& values, bool raw) {
   if (ResultCode result = GinstSelGInstF(root.Get())) return root ? result : kBadHandle;
@@ -105,7 +105,7 @@ ResultCode PutKey(const InstanceRef& root, const std::vector<_FldS*>& fields,
   return root.Check();
 }
 
-// Where the application's own condition replaces the generated one, the key is asked for all the same.
+// Returns the clause that asks for the key, together with the application's own condition, if it has one.
 std::u16string WithOwnCondition(const _CardGrpSqlSpicingS& spicing, std::u16string key_clause) {
   constexpr std::u16string_view kWhere = u"WHERE ";
   std::u16string_view own = TrimLeft(spicing.texts[kSpicingWhere]);

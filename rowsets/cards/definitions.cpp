@@ -40,7 +40,8 @@ bool HasBrokenKey(const _CardDefS& card) {
   return false;
 }
 
-// Answers the first card group whose field group does not exist, or null.
+// Finds the field groups of the card groups. Returns the first card group whose field group does not exist,
+// or null.
 const _CardGrpS* BindGroups(_CardDefS& card) {
   for (_CardGrpS& card_group : TreeOf(card.root)) {
     if (!card_group.group) card_group.group = KXGrp::FindGrpPo(card_group.settings.group_name);
@@ -84,7 +85,7 @@ Registry* cards::CurrentRegistry() { return registries.Current(); }
 
 ResultCode CardInitTaskF(uint32_t instance) { return registries.Make(instance); }
 
-// The records go with the memory of the data instance.
+// Lets go of wrappers and attributes only: the records go with the memory of the data instance.
 void CardCleanUpTaskV() {
   for (_CardDefS* card = FirstDefinition(); card; card = card->next) {
     WrpDetachFromWrapperV(&definition_wrappers, card->wrappers);

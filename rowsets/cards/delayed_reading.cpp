@@ -30,7 +30,7 @@ ResultCode SelectLine(_GrpInstS* list, uint32_t line, uint32_t options = 0) {
   return line == list->current_line ? kSuccess : GinstExSelLineF(list, line, kSelectQuietly | options, 0);
 }
 
-// Nothing happens when the list or the line is gone.
+// Selects a line of a list again, unless the list or the line is gone.
 void PutLineBack(_GrpInstS* list, uint64_t bookmark, uint32_t options = 0) {
   if (const uint32_t line = list && bookmark ? GinstGetLineIndexFromBookmarkU(list, bookmark) : 0)
     Expect(SelectLine(list, line, options), kLineNotPutBack);
@@ -86,7 +86,7 @@ class OldKeyShown {
 
 bool LacksAnything(_GrpInstS& instance);
 
-// Line 0 is the current one.
+// Tells whether some details of a line are not read yet. Line 0 is the current one.
 bool LineLacks(_GrpInstS& instance, uint32_t line, const _CardGrpS* only, bool first_level) {
   if (!instance.card_group) return false;
   for (const _CardGrpS& card_group : ChildrenOf(*instance.card_group)) {
@@ -106,7 +106,7 @@ bool LacksAnything(_GrpInstS& instance) {
   return false;
 }
 
-// Calls `read` with each line current that lacks something, up to the first failure.
+// Makes each line current that lacks details, and calls `read` for it, up to the first failure.
 template <class Read>
 ResultCode ForLinesThatLack(_GrpInstS& instance, Read read) {
   if (instance.IsVertical()) return read();
@@ -132,8 +132,8 @@ bool HasWholeKey(const _GrpInstS& line) {
   return true;
 }
 
-// kNotFound when the row of the line in the fields is gone. A new line has none yet, and "=" finds none by an
-// empty key part.
+// Returns kNotFound when the row of the line in the fields is gone. A new line has none yet, and "=" finds
+// none by an empty key part.
 ResultCode CheckRowIsThere(const InstanceRef& master) {
   if (!master) return kBadHandle;
   _GrpInstS& line = *master.Get();
@@ -147,7 +147,8 @@ ResultCode CheckRowIsThere(const InstanceRef& master) {
   return result ? result : DbFetchF(row);
 }
 
-// Nobody can tell which details a row had that is gone: they stay unread, with kNotFound.
+// Makes the instance of one card group below the current line, and reads its lines. When the master's row is
+// gone, nobody can tell which details it had: they stay unread, and this returns kNotFound.
 ResultCode ReadNewChild(_GrpInstS& father, _CardGrpS& card_group) {
   const InstanceRef master(father);
   const InstanceRef child(GinstCreateCardRootH(father.card_instance, &father, &card_group));
@@ -162,14 +163,14 @@ ResultCode ReadNewChild(_GrpInstS& father, _CardGrpS& card_group) {
   return result;
 }
 
-// The masters of the instance are in their fields already.
+// Reads the details that the current line lacks. The fields of its masters hold the right lines already.
 ResultCode ReadBelowCurrentLine(_GrpInstS& instance, const _CardGrpS* only, bool for_copy) {
   const InstanceRef living(instance);
   for (_CardGrpS& card_group : ChildrenOf(*instance.card_group)) {
     if (only && only != &card_group) continue;
     _GrpInstS* child = GinstGetChildSlotH(instance, 0, card_group.id);
     if (child && !LacksAnything(*child)) continue;
-    // A record root need not be: the key copy stands in for it.
+    // A record root need not be selected: the key copy stands in for it.
     const bool is_replaced = !instance.father && instance.card_instance->key_copy;
     if (ResultCode result = is_replaced ? kSuccess : GinstSelGInstF(&instance)) return result;
     if (!living || (child && !IsInstance(child))) return kBadHandle;
@@ -182,7 +183,7 @@ ResultCode ReadBelowCurrentLine(_GrpInstS& instance, const _CardGrpS* only, bool
   return kSuccess;
 }
 
-// The child of that line after reading it, or null.
+// Reads the details of a line in one slot, and returns them, or null after a failure.
 _GrpInstS* ReadMissingChild(_GrpInstS& instance, uint32_t id, uint32_t line) {
   const InstanceRef living(instance);
   InstanceRef child;
@@ -207,13 +208,14 @@ struct PathShown::Moved {
   uint64_t former_line;  // its bookmark
 };
 
-// A path on which one field group stands twice never comes to rest.
+// A path on which one field group stands twice never comes to rest, so there is a limit.
 constexpr int kMostRounds = 8;
 
 PathShown::PathShown(_GrpInstS& instance) {
   const InstanceRef living(instance);
   const bool was_active = instance.IsActive();
-  // A master's line that is left with another key gets copies of its details, which take the fields.
+  // When a master's line is left with another key, it gets copies of its details, which take over the fields.
+  // So the masters are gone through until none of them had to move.
   size_t moved = SIZE_MAX;
   for (int round = 0; moved != moved_.size() && round < kMostRounds; ++round) {
     moved = moved_.size();

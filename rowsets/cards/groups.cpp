@@ -17,7 +17,7 @@ bool IsRecord(const _CardGrpS* card_group) {
   return card_group && card_group->settings.type == kVerticalInstance;
 }
 
-// The order of these checks decides the code.
+// The order of these checks decides which code the caller gets.
 ResultCode CheckPlace(_CardDefS* card, _CardGrpS* father, const CardGroupSettings& settings) {
   if (!CardDefIsHndValidB(card)) return kBadHandle;
   if (father ? !CardGrpIsHndValidB(father) : card->root != nullptr) return kBadHandle;
@@ -49,7 +49,7 @@ void DestroyUnlinked(_CardGrpS& card_group) {
   FreeBlock()(&card_group);
 }
 
-// Without its children. Null when it cannot be made whole.
+// Copies a card group without its children. Returns null when the copy cannot be made whole.
 _CardGrpS* CopyOne(const _CardGrpS& source, _CardDefS* card, _CardGrpS* father, KXGrp* group) {
   CardGroupSettings settings = source.settings;
   if (group) CopyCut(settings.group_name, group->GetNamePsz());
@@ -66,7 +66,8 @@ _CardGrpS* CopyOne(const _CardGrpS& source, _CardDefS* card, _CardGrpS* father, 
   return copy;
 }
 
-// The whole copy hangs from `top`, which may lie inside the source's tree and is then left out.
+// Copies all that lies below a card group. `top` is the root of the whole copy; it may lie inside the
+// source's tree, and is left out then.
 bool CopyChildren(const _CardGrpS& source, _CardGrpS& copy, const _CardGrpS& top) {
   for (const _CardGrpS& child : ChildrenOf(source)) {
     if (&child == &top) continue;
@@ -90,7 +91,7 @@ _CardGrpS* FindChild(_CardGrpS* father, Condition fits) {
 
 enum class PathStart { kRoot, kNearestBrokenKey };
 
-// The names of the field groups down to `last`.
+// Returns the names of the field groups from the start down to `last`.
 std::u16string PathTo(const _CardGrpS* last, PathStart start) {
   std::u16string path;
   for (const _CardGrpS* step = last; step; step = step->father) {

@@ -15,7 +15,8 @@ namespace {
 constexpr uint32_t kKeyCopyNotDeleted = Place(Module::cardinst, 1),
                    kRootNotDeleted = Place(Module::cardinst, 2), kNotFreed = Place(Module::cardinst, 3);
 
-// False after a failure; the card may be gone then.
+// Makes the root and, for a card that needs it, the key copy. Returns false after a failure; the card may be
+// gone then.
 bool MakeInstances(_CardInstS& card) {
   const DelayScope delay(card, true);
   _GrpInstS* root = GinstCreateCardRootH(&card, nullptr, nullptr);
@@ -49,7 +50,7 @@ struct KeyPart {
   bool screen_form;
 };
 
-// The searches of lists know no line in a record.
+// Compares a record with a key. The searches of lists find nothing in a record.
 ResultCode MatchRecord(_GrpInstS& record, const KeyPart& key) {
   for (size_t i = 0; i < key.fields.size(); ++i) {
     _FldS* field = key.fields[i];
@@ -70,7 +71,7 @@ ResultCode MatchRecord(_GrpInstS& record, const KeyPart& key) {
   return kSuccess;
 }
 
-// `line` as for GinstFindItemF.
+// Looks for a key in one instance of the tree. `line` is as for GinstFindItemF.
 ResultCode FindOnLevel(_GrpInstS& instance, const KeyPart& key, bool display, bool undeleted_only,
                        uint32_t* line) {
   if (instance.IsVertical() || key.fields.empty()) {

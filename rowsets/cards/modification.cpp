@@ -18,7 +18,7 @@ namespace {
 
 constexpr uint32_t kRowNotRead = Place(Module::GINST, 600);
 
-// Whether it still lives.
+// Tracks the current line of an active instance. Returns whether the instance still lives.
 bool Track(_GrpInstS& instance) {
   if (!instance.IsActive()) return true;
   const InstanceRef living(instance);
@@ -26,7 +26,8 @@ bool Track(_GrpInstS& instance) {
   return bool(living);
 }
 
-// For questions: what a rollback has taken back counts as modified again.
+// Makes modified again what a rollback has taken back, before a question is answered. Returns false when the
+// instance is gone.
 bool KnowsSetbacks(_GrpInstS* instance) {
   if (!IsInstance(instance)) return false;
   const InstanceRef living(instance);
@@ -57,7 +58,7 @@ uint32_t CountEmptyNewLinesBelow(_GrpInstS& instance) {
   return count;
 }
 
-// The children with modifications in their trees, of the lines whose state is `last_state` at most.
+// Returns the children with modifications in their trees, of the lines whose state is `last_state` at most.
 std::vector<InstanceRef> ModifiedChildren(_GrpInstS& instance, uint32_t last_state) {
   std::vector<InstanceRef> children;
   const uint32_t first = instance.IsVertical() ? 0 : 1;
@@ -91,7 +92,8 @@ ResultCode CheckTree(_GrpInstS& instance) {
 
 // ---- Resets
 
-// With the events of FldGrpCnvAllValToDbValF. A value that was not changed has its db form already.
+// Makes the db forms of changed values, with the events of FldGrpCnvAllValToDbValF. The other values have
+// theirs already.
 void ConvertChangedValues(_GrpInstS& list) {
   const InstanceRef living(list);
   PrgTriggerEventUl(kEventGrpBeforeValueToDb, list.GroupName(), nullptr);
@@ -103,8 +105,8 @@ void ConvertChangedValues(_GrpInstS& list) {
   if (living) PrgTriggerEventUl(kEventGrpAfterValueToDb, list.GroupName(), nullptr);
 }
 
-// Of the line in the fields. After a save, what handlers have changed or added behind it is still to be
-// saved.
+// Returns the state that the line in the fields gets from the reset. What handlers have changed or added
+// since it was written is still to be saved.
 uint32_t StateAfterReset(_GrpInstS& instance) {
   if (!instance.AwaitsReset()) return kLineUnchanged;
   const bool is_untouched = instance.IsHorizontal() && instance.state == kLineUnchanged &&
@@ -114,7 +116,8 @@ uint32_t StateAfterReset(_GrpInstS& instance) {
   return rowsets::HoldsUnsentValues(instance) ? kLineChanged : kLineUnchanged;
 }
 
-// The key that a handler has given the line since its row was written. The fields get that of the row.
+// Returns the key that a handler has given the line since its row was written, or nothing. The fields get the
+// key of the row.
 std::optional<LineKey> TakeLaterKey(_GrpInstS& instance) {
   if (!instance.AwaitsReset() || !HasLaterKey(instance)) return std::nullopt;
   const LineKey later = KeyInFields(instance);
@@ -122,7 +125,7 @@ std::optional<LineKey> TakeLaterKey(_GrpInstS& instance) {
   return later;
 }
 
-// It is an edit of the saved line, whose row moves with the next save.
+// Gives a saved line another key. This is an edit: its row moves with the next save.
 ResultCode EditKey(_GrpInstS& instance, const LineKey& key) {
   PutKeyIntoFields(instance, key, false);
   return TrackLine(instance, false);
@@ -145,7 +148,7 @@ ResultCode ResetLineInFields(_GrpInstS& instance, uint32_t new_state, bool key_e
   return later_key ? EditKey(instance, *later_key) : kSuccess;
 }
 
-// kNotFound when a handler has deleted it.
+// Resets one line of a list. Returns kNotFound when a handler has deleted it.
 ResultCode ResetLine(_GrpInstS& list, const HeldLine& line) {
   ResultCode result = GinstExSelLineF(&list, line.Number(), 0, 0);
   if (result == kSuccess) result = line.Resume();
@@ -156,7 +159,8 @@ ResultCode ResetLine(_GrpInstS& list, const HeldLine& line) {
   return result ? result : ResetLineInFields(list, new_state, false, false);
 }
 
-// What handlers edit meanwhile stays modified, since nobody has written it.
+// Returns the bookmarks of the lines that are modified before the reset. What handlers edit during it stays
+// modified, since nobody has written it.
 std::vector<uint64_t> LinesToReset(_GrpInstS& list, bool spares_current) {
   std::vector<uint64_t> bookmarks;
   const uint32_t modified = list.changed_lines + list.inserted_lines - spares_current;
@@ -186,7 +190,8 @@ ResultCode ResetList(_GrpInstS& list) {
   return result == kSuccess ? GinstEmptyDelLineListF(living.Get()) : result;
 }
 
-// From here on it tells what its row holds (rowsets::KeepReadValues).
+// Stores the current line after its save. From here on the stored line tells what its row holds
+// (rowsets::KeepReadValues).
 void StoreSavedLine(_GrpInstS& instance) {
   if (instance.IsActive() && instance.HasCurrentLine()) StoreCurrentLine(instance);
 }
@@ -204,9 +209,9 @@ ResultCode ResetOwnLines(_GrpInstS& instance) {
   return result;
 }
 
-// What lies below deleted lines goes with them, but for those that were deleted since the save. Behind a
-// save, an instance that awaits no reset had nothing to save: what handlers have done in it since waits for
-// the next one.
+// Resets an instance and all below it. What lies below deleted lines goes with them, but for those that were
+// deleted since the save. After a save, an instance that awaits no reset had nothing to save: what handlers
+// have done in it since waits for the next one.
 ResultCode ResetTree(_GrpInstS& instance, bool is_saved) {
   if (!instance.IsDbBound()) return kSuccess;
   const InstanceRef living(instance);
@@ -227,7 +232,7 @@ ResultCode ResetTree(_GrpInstS& instance, bool is_saved) {
   return kSuccess;
 }
 
-// Of a deleted line. A new one is the only kind that leaves no trace.
+// Removes a deleted line for good. It is made a new one first, the only kind that leaves no trace.
 ResultCode DropCurrentLine(_GrpInstS& instance, bool key_events) {
   const InstanceRef living(instance);
   if (ResultCode result = GinstExSetLineStateF(&instance, kLineInserted, key_events, true)) return result;
@@ -235,7 +240,7 @@ ResultCode DropCurrentLine(_GrpInstS& instance, bool key_events) {
 }
 
 // Resets the lines whose rows the save of a single line has moved to their new keys: that line, and others
-// that made room for it. Their deleted halves go. kNotFound when the current line was one of these.
+// that made room for it. Their deleted halves go. Returns kNotFound when the current line was one of these.
 ResultCode ResetMovedRows(_GrpInstS& list) {
   if (!list.sent) return kSuccess;
   _GrpInstS::NewLines moved = list.new_lines;
@@ -269,7 +274,7 @@ ResultCode ResetAll(_GrpInstS* instance, bool is_saved) {
   ResultCode result = kBadHandle;
   {
     const FrozenLineEvents frozen(instance, kFreezeBoth);
-    // Its own line first: a change of key copies the details.
+    // Its own line is tracked first, since a change of key copies the details.
     if (Track(*instance) && TrackDescendants(*instance) == kSuccess) result = ResetTree(*instance, is_saved);
   }
   GinstCheckConsistencyV(instance, CheckSource::kResetLineState);
@@ -289,7 +294,7 @@ ResultCode ResetCurrentLine(_GrpInstS& instance, bool with_children) {
     result = ResetMovedRows(instance);  // a handler may have given it another key
     result = result == kNotFound ? kSuccess : result ? result : DropCurrentLine(instance, key_events);
     with_children = false;
-  } else if (!is_deleted) {  // else a handler has deleted it since
+  } else if (!is_deleted) {  // a line that a handler has deleted since the save stays as it is
     if (is_list) result = ResetMovedRows(instance);
     if (!result) result = ResetLineInFields(instance, new_state, key_events, is_list);
   }
@@ -321,7 +326,7 @@ ResultCode rowsets::SettleEarlierSave(_GrpInstS& top) {
 }
 
 bool cards::IsRecordChanged(_GrpInstS& record) {
-  if (record.state == kLineInserted) return true;  // with its master
+  if (record.state == kLineInserted) return true;  // it is to be inserted with its master
   const bool is_active = record.IsActive();
   std::vector<_FldS*> fields;
   for (_FldS& field : FieldsOf(record.group, kSkipOutOfLine)) {
@@ -341,7 +346,7 @@ bool cards::IsLeftOut(const _GrpInstS& record) {
   bool lacks_answer = false;
   for (_FldS& field : FieldsOf(record.group, kSkipOutOfLine)) {
     if (IsChangedByUser(field) || field.stored.IsOfRow()) return false;
-    if (field.Has(kAttrKey)) continue;  // its master's
+    if (field.Has(kAttrKey)) continue;  // the key comes from its master
     const bool is_blank = FldIsValNullB(&field);
     if (!is_blank && !(field.state & kValProposed)) return false;
     lacks_answer |= is_blank && FldIsValRequiredB(&field);

@@ -21,7 +21,8 @@ constexpr uint32_t kNotWritten = Place(Module::carddef, 30), kNotRead = Place(Mo
 constexpr uint8_t kEndMarker = 0, kCardMarker = 1, kCardGroupMarker = 2;
 constexpr uint32_t kMostLevels = 256;
 
-// Without padding, so that every byte that is not set is 0. The tag and the reserved words are not read.
+// The settings of a card group as the file holds them. There is no padding, so every byte that is not set is
+// 0. The tag and the reserved words are not read.
 struct Image {
   uint16_t tag, reserved_1;
   uint32_t type, options, sql_cache_option, cache_size, deleted_cache_size, keep_values, delayed, key_broken;
@@ -33,7 +34,7 @@ static_assert(offsetof(Image, group_name) == 36 && offsetof(Image, class_name) =
               offsetof(Image, auto_increment_mode) == 2212 && sizeof(Image) == 2224 &&
               std::has_unique_object_representations_v<Image>);
 
-// Between an image and the settings, either way. A text need not be terminated.
+// Makes settings from an image, or an image from settings. A text need not be terminated.
 template <class Target, class Source>
 Target Converted(const Source& source) {
   Target target = {};
@@ -97,8 +98,8 @@ void ShowCreationFailure(ResultCode result) {
   ErrDispVAErrV(u"%s", nullptr, kIconExclamation, text);
 }
 
-// The functions answer a failure that has been told. One of the reader itself ends all loops and is told by
-// its Finish.
+// Reads the cards of a module. The functions return failures that the user has been told of. One of the
+// reader itself ends all loops, and its Finish tells of it.
 class SectionReader {
  public:
   SectionReader(_ModuleS* module, _BufFileS* file) : module_(module), file_(file), reader_(file) {}
@@ -148,7 +149,7 @@ class SectionReader {
     }
     result = AttrLoadListFromUVltF(file_, &card_group->attributes);
     if (result != kSuccess) return result;
-    if (!CardGrpIsHndValidB(card_group)) return kBadHandle;  // deleted while a report stood
+    if (!CardGrpIsHndValidB(card_group)) return kBadHandle;  // it was deleted while a report was shown
     if (reader_.Marker<uint8_t>()) ReadSpicingOf(*card_group);
     while (result == kSuccess && reader_.Marker<uint8_t>())
       result = ReadCardGroup(card, card_group, level + 1);

@@ -11,7 +11,7 @@
 
 namespace cards {
 
-// Both lists are in the order of making.
+// The cards of a data instance. Both lists are in the order in which their records were made.
 struct Registry {
   Registry();
   _ListHeaderS definitions, card_groups;
@@ -22,23 +22,23 @@ inline _WrpClassS card_group_wrappers, instance_wrappers;
 
 inline bool HasInstances(const _CardDefS& card) { return card.instances.count > 0; }
 
-// One member of a handle's record, or what a bad handle answers.
+// Returns one member of a handle's record, or `for_bad_handle`.
 template <class Record, class Member>
 Member MemberOf(Record* handle, Member Record::*member, std::type_identity_t<Member> for_bad_handle = {}) {
   return LiveOrNull<Record>(handle) ? handle->*member : for_bad_handle;
 }
 
-// In key order.
+// Returns the key fields in their order.
 inline std::vector<_FldS*> KeyFieldsOf(const KXGrp& group) {
   std::vector<_FldS*> fields;
   for (_FldS& field : FieldsOf(&group, kOnlyKeys)) fields.push_back(&field);
   return fields;
 }
 
-// CardGrpExCreateCardGrpF, which see.
+// Makes a card group, as CardGrpExCreateCardGrpF describes it.
 ResultCode CreateCardGroup(_CardDefS* card, _CardGrpS* father, KXGrp* group,
                            const CardGroupSettings& settings, _DbConnectS* connection, _CardGrpS*& made);
-// With its descendants.
+// Deletes a card group with its descendants.
 void DestroyCardGroup(_CardGrpS& top);
 
 struct FreeBlock {
@@ -56,18 +56,18 @@ void ReplaceBlock(Block*& place, std::type_identity_t<Block>* block) {
 inline void ForgetStatements(_CardGrpS& card_group) {
   for (char16_t*& statement : card_group.statements) ReplaceBlock(statement, nullptr);
 }
-// Of it and all below it. One that fails takes its descendants along, but not its siblings; answers the first
-// failure.
+// Builds the statements of a card group and of all below it. Where that fails, the descendants get none
+// either, but the siblings do. Returns the first failure.
 ResultCode BuildStatements(_CardGrpS& card_group, bool qualify);
 _CardGrpSqlSpicingS* CopySpicing(const _CardGrpSqlSpicingS& spicing);  // null without memory
 
 // Tells the user that the module defines a card whose name is taken.
 void ShowDefinedTwice(_ModuleS* module, const char16_t* name);
 
-// What XML names or a schema are asked for, as the caller gives it.
+// What the caller wants XML names or a schema for.
 struct XmlSubject {
-  // Checks it and fills in what follows from it. Afterwards there is a field group, as for all card groups
-  // below.
+  // Checks what was given, and fills in what follows from it. Afterwards there is a field group, and all card
+  // groups below have theirs.
   ResultCode Complete();
 
   _CardDefS* card;

@@ -18,7 +18,7 @@ constexpr uint32_t kCardNotMade = Place(Module::carddef, 10), kBadCardAttributes
 constexpr uint32_t kNoFather = Place(Module::cardgrp, 10), kCardGroupNotMade = Place(Module::cardgrp, 11),
                    kBadCardGroupAttributes = Place(Module::cardgrp, 12),
                    kBadSpicing = Place(Module::cardgrp, 13);
-// In the source module of the row.
+// The numbers of places, to be used with the source module of a row.
 enum : uint16_t { kNotBound = 20, kNotDefined, kNotExecuted, kNotFetched, kNotClosed };
 
 struct CardRow {
@@ -58,7 +58,7 @@ struct CardGroupRow {
   DbText<32766> spicing;
 };
 
-// Hands the module's rows to `take`, until it answers a failure.
+// Hands the module's rows to `take`, until it returns a failure.
 template <class Row, class Take>
 ResultCode ReadRows(_ModuleS* module, const char16_t* system, const char16_t* module_name, Take take) {
   if (!ModGetNamePsz(module)) return kBadHandle;
@@ -96,13 +96,13 @@ ResultCode AddCard(_ModuleS* module, CardRow& row, bool* duplicate) {
   }
   if (!Expect(result, kCardNotMade)) return result;
   CardDefSetClassNameF(card, row.class_name.Cut());
-  // The column's two low bits. Their fourth value means nothing, and the setter refuses it.
+  // Only the two low bits of the column count. Their fourth value means nothing, and the setter refuses it.
   CardDefSetDeleteOptimizationF(card, row.delete_optimization.Value() % 4);
   Expect(AttrParseListF(&card->attributes, row.attributes.Cut()), kBadCardAttributes);
   return kSuccess;
 }
 
-// Null for the root, and after a report.
+// Returns the card group with that number in the repository. Null for the root, and after a report.
 _CardGrpS* FindFather(const _CardDefS& card, uint32_t id) {
   if (id == 0) return nullptr;
   for (_CardGrpS& card_group : TreeOf(card.root)) {

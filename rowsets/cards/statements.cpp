@@ -37,7 +37,7 @@ ResultCode SetClause(_CardGrpS* card_group, char16_t* (*set)(const char16_t*, co
 
 // ---- Spicing
 
-// In the order of _SpicingTextE.
+// The XML elements of the texts, in the order of _SpicingTextE.
 constexpr std::u16string_view kSpicingElements[] = {u"SelectCmd", u"InsertCmd", u"UpdateCmd",
                                                     u"DeleteCmd", u"OrderBy",   u"Where"};
 

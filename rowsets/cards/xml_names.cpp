@@ -39,7 +39,8 @@ class ElementNames {
       Add(&card_group, &card_group == subject.card_group ? *subject.group : *card_group.group);
   }
 
-  // The prefix bits that could end the first clash, of which the lower is tried first; 0 without a clash.
+  // Returns the bits of the two prefixes that could end the first clash, of which the lower is tried first,
+  // or 0 without a clash.
   uint32_t Remedies() const {
     if (Meet(sequences_, lines_)) return kCardGroupPrefixBit;
     if (card_ && (lines_.contains(*card_) || sequences_.contains(*card_)))
@@ -70,7 +71,7 @@ class ElementNames {
   Names lines_, sequences_, fields_;
 };
 
-// Each bit that is added can make another clash, so all is tested anew.
+// Adds prefixes to `bits` until no names clash. Each of them can make another clash, so all is tested anew.
 uint32_t SearchPrefixes(_CardDefS* card, _CardGrpS* card_group, KXGrp* group, bool class_names,
                         const _XMLPrefixS& given, uint32_t bits) {
   XmlSubject subject = {card, card_group, group};

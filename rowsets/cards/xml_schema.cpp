@@ -31,7 +31,7 @@ std::u16string Encoded(const std::u16string& name) {
   return StrEncodeXmlTagPsz(name.c_str(), tag.data(), static_cast<uint32_t>(tag.size() + 1));
 }
 
-// Documents hold these, not the codes.
+// Returns the values of a field's choices. Documents hold these, not the codes.
 Values ChoiceValuesOf(const _FldS& field) {
   Values values;
   for (ChoiceReader reader(field.texts[kChoicesText], ChoiceRules::Current()); reader.Next();) {
@@ -83,7 +83,7 @@ class SchemaWriter {
       DescribeSequence(nullptr, *subject.group);
     }
     Close();
-    // Not before the walk is over: anything can be deleted while a report stands.
+    // This waits until the walk is over: anything can be deleted while a report is shown.
     if (has_unknown_type_) ReportAndBreak(kBadParameter, kUnknownFieldType);
     return is_good_;
   }
@@ -112,7 +112,7 @@ class SchemaWriter {
     Attribute(u"base", base);
   }
 
-  // ---- Card groups. Null: the field group alone, as a list.
+  // ---- Card groups. Null stands for the field group alone, as a list.
 
   void DescribeSequence(const _CardGrpS* card_group, const KXGrp& group) {
     const bool is_list = !card_group || card_group->settings.type == kHorizontalInstance;
@@ -148,7 +148,8 @@ class SchemaWriter {
 
   void DescribeLine(const std::u16string& name, const KXGrp& group, bool is_list) {
     Open(u"element");
-    if (!is_list) Attribute(u"maxOccurs", 2u);  // first under the key of its row, if that was edited
+    // A record whose key was edited also comes under the key of its row.
+    if (!is_list) Attribute(u"maxOccurs", 2u);
     Attribute(u"name", Encoded(name));
     Open(u"complexType");
     Open(u"all");

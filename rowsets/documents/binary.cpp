@@ -166,7 +166,8 @@ ResultCode Damaged(uint32_t number) {
 
 ResultCode EarlyEndAsDamage(ResultCode result) { return result == kNotFound ? kBadParameter : result; }
 
-// Whether it holds a count and a value for each field, then whole values of key fields, and nothing else.
+// Tells whether an entry holds a count and a value for each field, then whole values of key fields, and
+// nothing else. `wholes` gets the whole values.
 bool IsDeletedLine(const KXGrp& group, std::span<const uint8_t> entry, std::vector<LineKey::Whole>& wholes) {
   std::vector<const _FldS*> fields;
   for (const _FldS& field : FieldsOf(&group)) {
@@ -262,7 +263,7 @@ class BinaryReader {
     return kSuccess;
   }
 
-  // Into the fields, which are those of a record or of line 0.
+  // Reads values into the fields, which hold a record or line 0.
   ResultCode ReadValues(_GrpInstS& instance, uint32_t& state) {
     const FieldsInUse held(instance);
     const Forms forms(instance, settings_);
@@ -309,7 +310,7 @@ class BinaryReader {
     return kSuccess;
   }
 
-  // What follows the values of the current line. The line is saved also when that fails.
+  // Reads what follows the values of the current line. The line is saved also when that fails.
   ResultCode FinishLine(_GrpInstS& instance, bool with_children) {
     const HeldLine line(instance);
     bool has_children;
@@ -366,7 +367,7 @@ class BinaryReader {
     return header.changed_since_reset > 1 ? Damaged(header.changed_since_reset) : kSuccess;
   }
 
-  // Into an empty instance.
+  // Reads the body of an instance, which must be empty.
   ResultCode ReadBody(_GrpInstS& instance, bool with_children) {
     TemporarySelection selected(instance);
     InstanceHeader header;
@@ -387,8 +388,8 @@ class BinaryReader {
 
   KXStream& stream_;
   const Settings settings_;
-  const bool events_;                 // of each value that is read
-  bool is_under_key_of_row_ = false;  // the values read last; the record itself follows
+  const bool events_;                 // whether each value that is read raises its event
+  bool is_under_key_of_row_ = false;  // whether the values read last are; the record itself follows
 };
 
 }  // namespace

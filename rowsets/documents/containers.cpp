@@ -48,7 +48,7 @@ struct Request {
   }
 };
 
-// Who reads the document must find unsaved what a rollback has taken back.
+// Makes modified again what a rollback has taken back, so that the document shows it as unsaved.
 ResultCode LearnOfSetbacks(const Document& document) {
   if (!document.instance) return kSuccess;
   const InstanceRef living(document.instance);
@@ -63,7 +63,7 @@ Document OfCard(_CardInstS* handle) {
 
 // ---- Writing
 
-// Null path: to memory.
+// Writes to a file, or to memory when `path` is null.
 ResultCode WriteAsXml(Request& request, const char16_t* path, XmlInterface::Owner& writer) {
   if (ResultCode result = request.ChoosePrefixes()) return result;
   const bool indented = request.settings.Has(kDocIndented), flag = request.settings.Has(kDocFactoryFlag);

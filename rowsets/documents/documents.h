@@ -23,48 +23,52 @@ struct Settings {
   bool Has(uint32_t option) const { return options & option; }
 };
 
-// What a document says about an instance before its lines. A record has the last two only.
+// What a document says about an instance before its lines. A record has only the last two.
 struct InstanceHeader {
   uint32_t line_count = 0, current_line = 0, deleted_lines = 0;
   uint32_t changed_since_reset = 1;
   uint32_t state_word = 1;
 };
-// In the state word, whose other bits are the allowances. The last two are those of a record.
+// Bits of the state word, whose other bits are the allowances. Only records have the last two.
 inline constexpr uint32_t kAllLinesRead = 1, kLacksRow = 0x80, kIsNewRecord = 0x100;
 void TakeAllowances(_GrpInstS& instance, uint32_t state_word);
 void TakeRecordState(_GrpInstS& record, uint32_t state_word);
 
-// A record whose key was edited stands there twice, first under the key of its row. This reads the second.
+// Reads a record whose key was edited. It stands in the document twice, first under the key of its row; this
+// reads the second.
 template <class Read>
 ResultCode ReadUnderEditedKey(_GrpInstS& record, Read read) {
-  if (ResultCode result = StoreCurrentLine(record)) return result;  // stays if the second can't be read
+  // The first stays if the second can't be read.
+  if (ResultCode result = StoreCurrentLine(record)) return result;
   const LineKey key = OldKeyOf(record);
   const ResultCode result = read();
   if (!result) OldKeyOf(record) = key;
   return result;
 }
 
-// Documents of another layout are refused by these. Stored files carry them.
+// These return a number that stands for the layout of lines. Stored files hold it, and readers refuse a
+// document with another one.
 uint32_t SignatureOf(const _GrpInstS& instance);
 uint32_t SignatureOf(const _CardGrpS& card_group);
 
-// Leads the lines of a tree through the fields, for a form to write them. The first failure ends it.
+// Leads the lines of a tree through the fields, from which the binary or the XML writer takes them. The first
+// failure ends the walk.
 class Writer {
  public:
   explicit Writer(const Settings& settings) : settings_(settings) {}
   virtual ~Writer() = default;
 
  protected:
-  // Both make the instance active for the while, and leave it as it was.
+  // Both make the instance active meanwhile, and leave it as it was.
   ResultCode WriteInstance(_GrpInstS& instance, bool with_children, bool only_modified);
-  ResultCode WriteCurrentLine(_GrpInstS& instance);  // nothing when it has none
+  ResultCode WriteCurrentLine(_GrpInstS& instance);  // writes nothing when there is none
 
   virtual ResultCode BeginInstance(_GrpInstS& instance, const InstanceHeader& header) = 0;
   virtual ResultCode WriteValues(_GrpInstS& instance, uint32_t state, bool with_children) = 0;
-  // Of a record whose key was edited, while the fields hold the key of its row. Its values follow.
+  // Writes a record whose key was edited, while the fields hold the key of its row. WriteValues follows.
   virtual ResultCode WriteValuesOfRow(_GrpInstS& record) = 0;
   virtual ResultCode BeginChild(bool is_present) = 0;  // for each slot
-  // Of a list that has some on its deleted-line list, and no current line meanwhile.
+  // Writes the entries of the deleted-line list, when it has any. The instance has no current line meanwhile.
   virtual ResultCode WriteDeletedLines(_GrpInstS& list) = 0;
   virtual ResultCode EndInstance() = 0;
 
@@ -92,17 +96,19 @@ class FilledCard {
   const _CardInstS* const outer_;
 };
 
-// With all below it, and its saved positions.
+// Empties an instance, with all below it and its saved positions.
 ResultCode EmptyForReading(_GrpInstS& instance);
-// That of the current line of an active instance, made if need be. Null after a failure.
+// Returns the child in that slot of the current line, and makes it if need be. The instance must be active.
+// Returns null after a failure.
 _GrpInstS* ChildToRead(_GrpInstS& instance, uint32_t slot);
 
-// The current line of an active instance, which has been saved, while a reader fills the fields. A list is on
-// line 0 for that long, so that no handler meets half a line.
+// Takes care of the current line of an active instance, which has been saved, while a reader fills the
+// fields. A list is on line 0 for that long, so that no handler meets half a line.
 class ReplacedLine {
  public:
   explicit ReplacedLine(_GrpInstS& instance);
-  // Hands a failure back; the line is as it was then.
+  // Makes the fields the new content of the line, unless `result` is a failure. That is handed back, and the
+  // line is as it was.
   ResultCode Conclude(ResultCode result) const;
 
  private:
@@ -126,7 +132,7 @@ struct Document {
 ResultCode WriteBinary(const Document& document, KXStream& stream, const Settings& settings);
 ResultCode ReadBinary(const Document& document, KXStream& stream, const Settings& settings);
 ResultCode WriteXml(const Document& document, XmlInterface& writer, const Settings& settings);
-// `checks_signature`: of an instance, where the document has one.
+// With `checks_signature` the signature of an instance must fit, where the document has one.
 ResultCode ReadXml(const Document& document, XmlInterface& reader, const Settings& settings,
                    bool checks_signature);
 

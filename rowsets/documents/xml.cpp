@@ -1,4 +1,4 @@
-// The XML form of documents. The details of a line stand behind its element, not inside it:
+// The XML form of documents. The details of a line stand after its element, not inside it:
 //
 //   <Order>                                            only in the document of a card
 //     <seqORD ChangedSinceReset="0" State="1">
@@ -64,7 +64,9 @@ class Names {
   bool by_class_;
   _XMLPrefixS prefixes_;
   std::u16string card_;
-  const _CardGrpS* card_groupless_ = nullptr;  // the key copy is named as the root
+  // The card group whose names an instance without one gets. This is the key copy, which is named like the
+  // root.
+  const _CardGrpS* card_groupless_ = nullptr;
   std::unordered_map<const _CardGrpS*, Pair> pairs_;
 };
 
@@ -133,7 +135,7 @@ class XmlWriter : public Writer {
 
   ResultCode BeginChild(bool) override { return kSuccess; }
 
-  // Without their state they would come back as new lines.
+  // Writes nothing when states are not wanted: without theirs, deleted lines would come back as new ones.
   ResultCode WriteDeletedLines(_GrpInstS& list) override {
     if (!settings_.Has(kDocLineStates)) return kSuccess;
     const InstanceRef living(list);
@@ -199,7 +201,7 @@ class XmlReader {
     return otherwise;
   }
 
-  // Into an empty instance.
+  // Reads a sequence element into an empty instance.
   ResultCode ReadSequence(_GrpInstS& instance, bool checks_signature) {
     TemporarySelection selected(instance);
     if (selected.failure()) return selected.failure();
@@ -245,7 +247,7 @@ class XmlReader {
     return is_first ? ReadUnderEditedKey(instance, [&] { return ReadLine(instance); }) : result;
   }
 
-  // Into the current line of an active instance, with its details.
+  // Reads a line element and the details after it into the current line of an active instance.
   ResultCode ReadLine(_GrpInstS& instance) {
     if (!Enter(names_.Of(instance).line)) return kBadParameter;
     const HeldLine held(instance);
@@ -285,8 +287,8 @@ class XmlReader {
                               form ? siblings::FormWindowH(form) : nullptr, nullptr, nullptr);
   }
 
-  // The child card group whose sequence comes next, or null. Of two with one name, the first from that slot
-  // on.
+  // Returns the child card group whose sequence comes next, or null. When several have that name, it is the
+  // first of them from that slot on.
   const _CardGrpS* NextChild(const _GrpInstS& instance, uint32_t from_slot) {
     if (instance.child_count == 0 || !xml_.PeekElemB()) return nullptr;
     const _CardGrpS* found = nullptr;

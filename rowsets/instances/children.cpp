@@ -19,7 +19,7 @@ bool SlotsAreInRecord(const _GrpInstS& instance, uint32_t line) {
   return instance.IsVertical() || (instance.IsActive() && line == instance.current_line);
 }
 
-// Fills in the current line. False, after a report, when there is no such slot.
+// Replaces line 0 by the current line. Reports it and returns false when there is no such slot.
 bool FindSlot(const _GrpInstS& instance, uint32_t& line, uint32_t slot) {
   if (line == 0) line = instance.current_line;
   if (slot < instance.child_count && (instance.IsVertical() || instance.HasLine(line))) return true;

@@ -26,8 +26,8 @@ _GrpInstS* NewChild(_GrpInstS& father, uint32_t line, uint32_t slot) {
                                 line);
 }
 
-// ---- The children of one line of the target, by its bookmark: handlers may move or delete it. 0 is a
-// record.
+// ---- The children of one line of the target. It is given by its bookmark, since handlers may move or delete
+// it; a record has 0.
 
 std::vector<InstanceRef> SlotsOf(_GrpInstS& instance, uint32_t line) {
   std::vector<InstanceRef> slots;
@@ -56,7 +56,8 @@ ResultCode CopyChildren(const std::vector<InstanceRef>& originals, _GrpInstS& ta
   return kSuccess;
 }
 
-// Those that exist are emptied under a record, and stay as they are under a line.
+// Makes empty children where there are none. Those that exist are emptied under a record, and stay as they
+// are under a line.
 ResultCode RenewChildren(_GrpInstS& target, uint64_t bookmark, bool redraw) {
   const InstanceRef living(target);
   if (target.IsVertical() && target.child_count > 0) GinstEmptyTreeV(target, false, redraw, false);
@@ -74,7 +75,8 @@ ResultCode GiveChildren(const std::vector<InstanceRef>& originals, _GrpInstS& ta
                                : RenewChildren(target, bookmark, options.redraw);
 }
 
-// The lines of the target are those of the source.
+// Copies what the source knows of the rows of its lines: new keys, read values and saves. The target has the
+// same lines already.
 void CopyWhatIsOwed(_GrpInstS& source, _GrpInstS& target) {
   const auto counterpart = [&](uint64_t bookmark) -> uint64_t {
     const int32_t line = VinstFindBookmarkI(*source.rowset, bookmark);
@@ -119,7 +121,8 @@ ResultCode PairLines(_GrpInstS& list, _GrpInstS& ghost) {
   return result;
 }
 
-// Into an empty list, or what handlers have put there since it was emptied. Nobody is told yet.
+// Copies the lines into a list that was emptied; what handlers have put there since is replaced. Nobody is
+// told yet.
 ResultCode CopyLines(_GrpInstS& source, _GrpInstS& target, CopyOptions options) {
   DisownChildren(ChildrenOfAllLines(target));
   if (ResultCode result = VinstCopyF(*source.rowset, *target.rowset)) return result;

@@ -23,7 +23,7 @@ constexpr uint32_t kChannelNotOpened = At(10), kCachePagesNotRead = At(11), kAct
                    kListNotFreed = At(16), kNotDeletedWithGroup = At(17);
 constexpr uint32_t kCachePageSize = 32768, kDefaultDeletedCacheSize = 16384;
 
-// In the order of InstanceChannel.
+// The trace channels, in the order of InstanceChannel.
 constexpr struct {
   const char16_t* name;
   uint32_t levels;
@@ -63,7 +63,7 @@ void GiveRowBack(const _GrpInstS& instance) {
   }
 }
 
-// Touches no other instance.
+// Frees an instance with all that it owns. It touches no other instance.
 void Destroy(_GrpInstS& instance) {
   WrpDetachFromWrapperV(&instance_wrappers, instance.wrappers);
   FldInstFreeArrayF(instance.field_instances);
@@ -85,7 +85,7 @@ void GinstFreeGInstV(_GrpInstS& instance, bool clear) {
   const InstanceRef alive(instance);
   if (!std::exchange(instance.being_released, true)) NotifySinks(instance, kViewReleased);
   if (!alive) return;
-  DisownChildren(ChildrenOfAllLines(instance));  // made by a sink
+  DisownChildren(ChildrenOfAllLines(instance));  // a sink may have made some
   LeaveFather(instance);
   if (instance.ghost) instance.ghost->ghost_owner = nullptr;
   if (instance.ghost_owner) instance.ghost_owner->ghost = nullptr;
@@ -142,7 +142,8 @@ _GrpInstS* AllocateRecord(const InstanceSettings& settings) {
   return instance;
 }
 
-// Before the record is listed. The row is blank.
+// Gives a record a blank row in the rowset that the records of its group share. It must not be listed in the
+// group yet.
 bool TakeRow(_GrpInstS& instance) {
   KXGrp& group = *instance.group;
   // Its row, and delayed details below it, are those of the key that was read.
@@ -187,7 +188,7 @@ _GrpInstS* GinstAllocGInstH(const InstanceSettings& settings) {
   return instance;
 }
 
-// False when a handler has deleted it.
+// Makes a new instance the active one of its group. Returns false when a handler has deleted it.
 bool TakeOverFields(_GrpInstS& instance, bool keep_values) {
   const InstanceRef alive(instance);
   instance.group->SetActiveGInstV(&instance);
@@ -256,9 +257,10 @@ void FieldsInUse::TakeBack(FieldsInUse* lent) {
   const auto each = [lent](auto visit) {
     for (FieldsInUse* use = lent; use != lent->lent_before_; use = use->outer_) visit(*use);
   };
-  // The way back of one raises events, whose handlers may move the others again. It can't do without them:
-  // some applications convert their keys there, which would pass for new ones. Who moves a line whenever it
-  // is back would hold the program up for ever; this often it is brought back, then the work is refused.
+  // Bringing one line back raises events, whose handlers may move the others again. These events are needed:
+  // some applications convert their keys there, which would pass for new ones otherwise. A handler that moves
+  // a line each time would hold the program up for ever, so there is a limit, after which the work is
+  // refused.
   bool is_settled = false;
   constexpr int kMostRounds = 8;
   for (int round = 0; !is_settled && round < kMostRounds; ++round) {
@@ -330,7 +332,7 @@ _GrpInstS* GinstCreateGInstH(const char16_t* group, uint32_t type, bool keep_val
                              keep_values, cache_size, deleted_cache_size, 0);
 }
 
-// When a handler deletes it on the way, the work is done.
+// It is a success, too, when a handler deletes the instance on the way.
 ResultCode GinstDeleteTreeF(_GrpInstS& instance, bool delete_lines, bool clear) {
   const InstanceRef alive(instance);
   if (instance.ghost && !instance.ghost->father) {

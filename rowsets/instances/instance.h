@@ -33,7 +33,7 @@
 //
 // Sinks, events, conversions and messages may do anything: delete the instance, select another one, change
 // its lines. Whoever goes on after one holds an InstanceRef or a TemporarySelection and asks it, and keeps
-// lines as bookmarks. Functions that take a reference want a living instance, and answer kBadHandle when it
+// lines as bookmarks. Functions that take a reference want a living instance, and return kBadHandle when it
 // has gone.
 #pragma once
 
@@ -70,10 +70,11 @@ struct ViewSink {
 struct _GrpInstS {
   static constexpr uint16_t kTag = 297;
   static constexpr size_t kMostSavedPositions = 32;
-  static constexpr uint64_t kPositionOfLineZero = UINT64_MAX;  // of a list that has lines
+  // Where a list has lines, but is on none of them.
+  static constexpr uint64_t kPositionOfLineZero = UINT64_MAX;
 
   uint16_t tag = kTag;
-  _GrpInstS *next = nullptr, *previous = nullptr;  // of its group
+  _GrpInstS *next = nullptr, *previous = nullptr;  // in the list of its group
   uint64_t unique_id = 0;
   uint32_t type = 0, options = 0;
   KXGrp* group = nullptr;
@@ -83,45 +84,49 @@ struct _GrpInstS {
   _GrpInsVS* rowset = nullptr;                // of a list
   uint32_t vertical_row = 0;                  // of a record, in the group's shared rowset
   uint32_t line_count = 0, current_line = 0;  // both stay 0 in a record
-  uint64_t added_line = 0;                    // its bookmark, just after the operation that has added it
-  // Of the current line.
+  uint64_t added_line = 0;  // the bookmark of the last new line, just after the operation that has added it
+  // These are about the current line.
   uint32_t state = kLineUnchanged;
   uint64_t ghost_bookmark = 0;
   _GrpInstS** children = nullptr;
   uint32_t child_count = 0;
 
-  // Changed through CountLines only.
+  // These counters are changed through CountLines only.
   uint32_t changed_lines = 0, inserted_lines = 0;
   uint32_t deleted_lines = 0;         // in kLineDeleted, or on the list of deleted lines
-  uint32_t modified_descendants = 0;  // the three counters of all instances below
+  uint32_t modified_descendants = 0;  // the sum of these three for all instances below
   uint64_t edits = 0;  // grows whenever one of its lines, or something below, gets anything to save
   bool changed_since_reset = false;
   bool being_released = false;
   bool distrusts_row_marks = false;  // its lines may stand for other rows than their fields say (RowMark)
-  // The row of a new line. One without an entry has none.
+  // The row of a new line. A new line without an entry has no row.
   struct NewLine {
-    LineKey read;  // of a line that got another key: the one that its row was read under; or blank
-    LineKey key;   // of the row by now
-    uint64_t deleted_half = 0;  // that has the key that was read. Also 0 where deleted lines do not stay
-    bool is_own = false;        // else the deleted half stands for the row
+    LineKey read;  // the key that the row was read under, when the line has got another one; else blank
+    LineKey key;   // the key that the row has now
+    // The deleted line that still has the key that was read. Also 0 where deleted lines do not stay.
+    uint64_t deleted_half = 0;
+    bool is_own = false;  // whether the line stands for the row; else the deleted half does
     bool IsRenumbered() const { return !read.db_values.empty(); }
   };
   using NewLines = std::map<uint64_t, NewLine>;  // by bookmark
   NewLines new_lines;
-  std::shared_ptr<rowsets::Save> sent;                          // from its first write to its reset
-  std::vector<std::shared_ptr<rowsets::Save>> unsettled_saves;  // from there on, the last one at the end
-  // Of the lines that persons are typing into, by bookmark and field (sql/others_changes.cpp).
+  std::shared_ptr<rowsets::Save> sent;  // the present save, from its first write to its reset
+  // The saves from their reset on, the last one at the end.
+  std::vector<std::shared_ptr<rowsets::Save>> unsettled_saves;
+  // The values that rows held when persons began to type into their lines, by bookmark and field
+  // (sql/others_changes.cpp).
   std::map<uint64_t, std::map<uint32_t, ReadValue>> read_values;
-  uint64_t known_setbacks = 0;  // of the connection, that the lines know of
+  uint64_t known_setbacks = 0;  // how many setbacks of the connection the lines know of
   bool AwaitsReset() const { return sent != nullptr; }
 
-  // They follow the group's fields: reach them through DeletedLinesOf, OldKeyOf and WholeLineOf.
+  // These buffers follow the group's fields: reach them through DeletedLinesOf, OldKeyOf and WholeLineOf.
   siblings::DsetHandle deleted_list = nullptr;
   Packing deleted_packing;
   LineKey old_key;
   std::vector<uint8_t> whole_line;
-  std::shared_ptr<const LineLayout> layout;  // of these two
-  // Of the entries on the list of deleted lines that have any, in their order.
+  std::shared_ptr<const LineLayout> layout;  // of the old key and the whole line
+  // The whole values in the keys of deleted lines, for the entries of their list that have any, in their
+  // order.
   struct DeletedWholes {
     uint32_t entry;
     std::vector<LineKey::Whole> wholes;
@@ -136,10 +141,11 @@ struct _GrpInstS {
   uint32_t max_lines_to_read = 0;
   bool all_lines_read = true;
   bool has_hidden_rows = false;     // a handler has left some out when they were read
-  bool lacks_row = false;           // of a record below another line
+  bool lacks_row = false;           // whether a record below another line has no row in the table
   uint8_t allowances = 0;           // _AllowanceE
-  std::vector<uint64_t> positions;  // bookmarks, the last on top
-  // The last answer about undeleted numbers, good while `changes` is that of the rowset.
+  std::vector<uint64_t> positions;  // the saved ones: bookmarks, the last on top
+  // The number that a line had among the undeleted ones when somebody last asked. It is good while `changes`
+  // is that of the rowset.
   struct {
     uint64_t changes = 0;
     uint32_t line = 0, number = 0;
@@ -147,7 +153,7 @@ struct _GrpInstS {
 
   std::vector<ViewSink> sinks;
   LineEvent pending;
-  bool has_pending_below = false;  // or had: an instance in its details has got one
+  bool has_pending_below = false;  // whether an instance in its details has a pending event, or had one
   uint32_t own_freezes = 0, child_freezes = 0, suppressions = 0;
 
   _FldInstArrayS* field_instances = nullptr;
@@ -167,7 +173,7 @@ struct _GrpInstS {
   bool HasLine(uint32_t line) const { return line >= 1 && line <= line_count; }
   const char16_t* GroupName() const { return group->GetNamePsz(); }
   uint32_t ModifiedLines() const { return changed_lines + inserted_lines + deleted_lines; }
-  // Where the current line is stored.
+  // Where lines are stored, and under which number.
   _GrpInsVS& Storage() const { return IsVertical() ? *group->GetVInstH() : *rowset; }
   uint32_t StoredLine(uint32_t line) const { return IsVertical() ? vertical_row : line; }
   uint32_t StoredLine() const { return StoredLine(current_line); }
@@ -208,17 +214,18 @@ struct InstanceSettings {
   uint32_t cache_size = 0, deleted_cache_size = 0;
   uint32_t user_size = 0, child_count = 0, max_lines_to_read = 0;
 };
-// It is the active instance of its group then, and has no children yet. Null after a failure. That in the
-// father's slot when a handler has asked for it meanwhile.
+// Makes an instance. It is the active one of its group then, and has no children yet. Returns null after a
+// failure, and the instance in the father's slot when a handler has asked for that meanwhile.
 _GrpInstS* GinstCreateCoreH(const InstanceSettings& settings);
-// With its children, and first its ghost unless that has a father. The slot, the card's root or the ghost
-// link that names it is cleared. `clear` blanks the fields when it is active.
+// Deletes an instance with its children, and first its ghost unless that has a father. The slot, the card's
+// root or the ghost link that names it is cleared. `clear` blanks the fields when it is active.
 ResultCode GinstDeleteTreeF(_GrpInstS& instance, bool delete_lines, bool clear);
 
 // ---- Buffers that follow the group's fields (layout.cpp). Each is good until these change.
 
-siblings::DsetHandle DeletedLinesOf(_GrpInstS& instance);    // of compact lines; null unless HasDeletedList
-ResultCode FollowLayoutOfDeletedLines(_GrpInstS& instance);  // the same, for who can answer a failure
+siblings::DsetHandle DeletedLinesOf(_GrpInstS& instance);  // they are compact; null unless HasDeletedList
+// The same, for callers that can return a failure.
+ResultCode FollowLayoutOfDeletedLines(_GrpInstS& instance);
 // The key that the current line has in the database: at least 1 byte in a db-bound list and in a db-bound
 // record of a card; else empty.
 LineKey& OldKeyOf(_GrpInstS& instance);
@@ -226,7 +233,8 @@ uint8_t* WholeLineOf(_GrpInstS& instance);  // room for one whole line
 
 // ---- Selection (selection.cpp)
 
-// Hands the result back. That a handler has deleted the instance or its line is no internal error.
+// Reports a failure as an internal error, unless it says that a handler has deleted the instance or its line.
+// Returns the result.
 ResultCode ExpectUnlessGone(ResultCode result, uint32_t place);
 
 // Makes the instance active, and at the end of the scope the one that was so before, if any.
@@ -239,7 +247,7 @@ class TemporarySelection {
   // Unless it is 0 the fields hold the line of another instance, and must be left alone. It has been
   // reported.
   ResultCode failure() const { return failure_; }
-  // After anything that calls out: kBadHandle when the instance is gone, else it is made active once more.
+  // Makes the instance active once more, after anything that calls out. Returns kBadHandle when it is gone.
   ResultCode Resume();
   void End();  // before the end of the scope
 
@@ -256,12 +264,12 @@ class HeldLine {
   HeldLine(_GrpInstS& instance, uint64_t bookmark) : instance_(instance), bookmark_(bookmark) {}
   uint32_t Number() const;  // 0 when it is gone
   // Makes the instance active and the line current once more, with what the fields held when it was left.
-  // kBadHandle or kNotFound when they are gone.
+  // Returns kBadHandle or kNotFound when they are gone.
   ResultCode Resume() const;
   bool IsCurrentIn(const _GrpInstS& instance) const {
     return instance_.Get() == &instance && bookmark_ == CurrentBookmark(instance);
   }
-  // Whether the fields hold it, or it is gone.
+  // Tells whether the fields hold the line, or it is gone.
   bool IsInPlace() const {
     const _GrpInstS* instance = instance_.Get();
     return !instance || (instance->IsActive() && bookmark_ == CurrentBookmark(*instance));
@@ -273,12 +281,12 @@ class HeldLine {
   uint64_t bookmark_;
 };
 
-// From another line of an active list, which is saved.
+// Selects line 0 of a list. The line that an active list leaves is saved.
 ResultCode SelectLineZero(_GrpInstS& list);
 
-// For an operation that changes the fields of an active instance one by one, and raises events in between.
-// They are lent to each handler: when it returns, they hold the same line once more, wherever it has been.
-// That line is not tracked meanwhile, since its key may be neither the old nor the new one.
+// Holds the fields of an active instance for an operation that changes them one by one, and raises events in
+// between. They are lent to each handler: when it returns, they hold the same line once more, wherever it has
+// been. That line is not tracked meanwhile, since its key may be neither the old nor the new one.
 class FieldsInUse {
  public:
   explicit FieldsInUse(_GrpInstS& instance) : FieldsInUse(instance, CurrentBookmark(instance)) {}
@@ -287,8 +295,9 @@ class FieldsInUse {
   FieldsInUse(const FieldsInUse&) = delete;
   ResultCode Resume() const { return line_.Resume(); }
 
-  static bool Hold(const _GrpInstS& instance);  // its current line
-  // Around the handlers of an event: all that outer handlers have not got. Null when that is nothing.
+  static bool Hold(const _GrpInstS& instance);  // whether one of these holds its current line
+  // These are called around the handlers of an event, and lend them all that outer handlers have not got.
+  // Lend returns null when that is nothing.
   static FieldsInUse* Lend();
   static void TakeBack(FieldsInUse* lent_or_null);
 
@@ -299,10 +308,11 @@ class FieldsInUse {
   FieldsInUse* lent_before_ = nullptr;  // the innermost that outer handlers have got, when this was lent
 };
 
-// After anything that calls out: kBadHandle when the instance is gone, else it is made active once more.
+// Makes the instance active once more, after anything that calls out. Returns kBadHandle when it is gone.
 ResultCode Reselect(const InstanceRef& instance);
 
-// Before the fields get the line of another instance. kBadHandle when a handler has deleted the group.
+// Saves the line in the fields before they get that of another instance. Returns kBadHandle when a handler
+// has deleted the group.
 ResultCode SaveFieldsOfGroup(KXGrp& group);
 void TraceSelection(const _GrpInstS& instance, bool with_children, ResultCode result);
 
@@ -311,89 +321,92 @@ ResultCode GinstDeactivateCardGrpTreeF(_CardGrpS* card_group);
 void GinstRedrawValV(_GrpInstS& instance);
 void RefreshForm(const InstanceRef& list);  // all rows of the form that shows it, if there is one
 void GinstRefreshDispV(_GrpInstS& instance, bool whole_card_group);
-// And unchanged. All of them are so before the first event. The name is a copy: handlers may delete the
-// group.
+// Makes the fields blank and unchanged. All of them are so before the first event. The name is a copy:
+// handlers may delete the group.
 void BlankFields(const std::u16string& group, bool with_events = true);
 void GinstClearGrpValV(_GrpInstS& instance, bool redraw);  // blank and unchanged, with its line events frozen
 
-// ---- The rows of lines (lines/rows.cpp), but for those of their masters: below a line without a row no line
-// has one, whatever is said here.
+// ---- The rows of lines (lines/rows.cpp). These functions look at one instance only: below a line without a
+// row no line has one, whatever they say.
 
-// Whether the current line, or the record, has a row in the table now.
+// Tells whether the current line, or the record, has a row in the table now.
 bool HasRow(const _GrpInstS& instance);
-// Of a value of such a line, by its state. A record that lacks its row gets none from what is only proposed.
+// Tells whether a value of the current line is to be saved, by its state. A record that lacks its row gets
+// none from values that are only proposed.
 inline bool IsToBeSaved(const _GrpInstS& instance, uint32_t value_state) {
   return (value_state & (kValChanged | (instance.lacks_row ? kValProposed : 0))) == kValChanged;
 }
-// The key that this row has. Nothing where there is none, and while a record has not been read.
+// Returns the key that this row has, or nothing where there is no row, and while a record has not been read.
 std::optional<LineKey> KeyOfRow(_GrpInstS& instance);
-// Whether the fields hold another one. False for a line without a row.
+// Tells whether the fields hold another key than the row. Returns false for a line without a row.
 bool HasOtherKeyThanRow(_GrpInstS& instance);
-bool HasLaterKey(_GrpInstS& instance);  // the same, of one that was sent
+bool HasLaterKey(_GrpInstS& instance);  // the same, for a row that the present save has written
 // What a save has deleted waits for its reset, but is not deleted again: its key may be that of another row
-// by now. Of the entries on the list of deleted lines, so many from the top; and of a line that stays in its
-// place.
+// by now. The first function returns how many entries at the top of the list of deleted lines are such; the
+// second tells it of a line that stays in its place.
 uint32_t CountDeletedRows(const _GrpInstS& list);
 bool IsRowDeleted(const _GrpInstS& list, uint32_t line);
-// The current line got another key than the row that was read for it.
+// Notes that the current line got another key than the row that was read for it.
 void NoteNewKey(_GrpInstS& list, uint64_t deleted_half, const LineKey& read);
-// The row was written, under the old key.
+// Notes that the row was written, under the old key.
 void NoteRow(_GrpInstS& instance);
-// The line gets the content of another, or its details do: its row, and those above, are not moved any more,
-// but deleted and inserted. Line 0 has no row.
+// Notes that a line gets the content of another, or that its details do. Its row, and those above, are not
+// moved any more, but deleted and inserted. Line 0 has no row.
 void ForgetMovedRow(_GrpInstS& instance, uint64_t bookmark);
 
 // ---- States, loading and storing (lines/states.cpp, lines/current_line.cpp)
 
 // The one place that changes counters: `lines` more (or fewer) are in that state, and all ancestors learn it.
 void CountLines(_GrpInstS& instance, uint32_t state, int32_t lines);
-// Replaces all three, through CountLines.
+// Replaces all three counters, through CountLines.
 void SetLineCounters(_GrpInstS& instance, uint32_t changed, uint32_t inserted, uint32_t deleted);
-// Of the current line of an active instance or of a record, with the counters. Nothing else happens.
+// Changes the state of the current line of an active instance, or of a record, and the counters. Nothing else
+// happens.
 void ChangeLineState(_GrpInstS& instance, uint32_t state);
-void ChangeStateOfLine(_GrpInstS& list, uint32_t line, uint32_t state);  // the same, of any line
+void ChangeStateOfLine(_GrpInstS& list, uint32_t line, uint32_t state);  // the same for any line
 ResultCode StoreAsDeleted(_GrpInstS& list);  // the current line, which stays in its place
-void GinstAddChildModifiedV(_GrpInstS& instance, int32_t lines);  // to its ancestors
-void CountEdit(_GrpInstS& instance);  // something there is to be saved, or once more
+void GinstAddChildModifiedV(_GrpInstS& instance, int32_t lines);  // adds to the counters of its ancestors
+void CountEdit(_GrpInstS& instance);  // notes that something in it is to be saved, or once more
 
-// GinstTrackActiveLineF with an answer. After a failure the line is a changed one and still has its new key;
-// it must not be left, since its old key would be forgotten.
+// Does the same as GinstTrackActiveLineF, and returns a failure. After one the line is a changed one and
+// still has its new key; it must not be left, since its old key would be forgotten.
 ResultCode TrackLine(_GrpInstS& instance, bool key_events);
 // Tracks the line in the fields, whichever instance of the group it belongs to. Whoever walks lines or notes
 // their numbers begins with this, since a later save could insert one.
 ResultCode SettleLines(_GrpInstS& instance);
 
-// The current line (or element 0, or the row) from the storage into the fields and the record, then its old
-// key.
+// Loads the current line (or element 0, or a record's row) from the storage into the fields and the
+// instance's record, and then its old key.
 ResultCode LoadCurrentLine(_GrpInstS& instance, bool field_events);
 ResultCode LoadCurrentLine(_GrpInstS& instance);  // with the events that scripts want
 ResultCode LoadLine(_GrpInstS& instance, uint32_t line, bool field_events);  // it becomes current
-// The other way, without tracking or converting.
+// Stores the current line from the fields, without tracking or converting.
 ResultCode StoreCurrentLine(_GrpInstS& instance);
 // Puts back what a field of the current line held when the line was entered. Quietly: nobody is told.
 ResultCode RestoreField(_GrpInstS& list, _FldS& field);
 // Puts back what the row of the current line holds in a field, as far as that was read: the line may have
 // been stored since somebody typed, as before a save that was refused. A key stays as RestoreField leaves it.
 ResultCode RestoreRowValue(_GrpInstS& list, _FldS& field);
-// Before the fields of an active list are needed for another line: nothing else stores line 0.
+// Stores line 0 before the fields of an active list are needed for another line. Nothing else does that.
 ResultCode StoreLineZero(_GrpInstS& list);
-// The db forms of the key fields as they are, into a key of the size of the old one.
+// Copies the db forms of the key fields, as they are, into a key of the size of the old one.
 void CopyKeyInFields(_GrpInstS& instance, LineKey& key);
 inline LineKey KeyInFields(_GrpInstS& instance) {
   LineKey key = OldKeyOf(instance);
   CopyKeyInFields(instance, key);
   return key;
 }
-// The key in the fields, converted, becomes the old key. Nothing where there is none.
+// Makes the key in the fields, once it is converted, the old key. Does nothing where none is kept.
 void RememberKey(_GrpInstS& instance, bool key_events = false);
-// The fields stand for another row than the one that their line was read from, but for what was fetched just
-// now.
+// Notes that the fields stand for another row than the one that their line was read from, but for what was
+// fetched just now.
 void ForgetRow(KXGrp& group);
 void PutKeyIntoFields(_GrpInstS& instance, LineKey key, bool unchanged);  // without line events
-// Of an active instance: whether the fields, converted, hold another key than that one.
+// Tells whether the fields of an active instance, once they are converted, hold another key than the given
+// one.
 bool HoldsOtherKey(_GrpInstS& instance, const LineKey& key, bool key_events = false);
 
-// The bits of fldcnv.h and these, for the events that scripts handle.
+// These bits and those of fldcnv.h stand for the events that scripts handle.
 enum : uint32_t {
   kRaiseBeforeAddFetchedLine = 64,
   kRaiseAfterAddFetchedLine = 128,
@@ -404,7 +417,7 @@ inline bool ScriptsWantKeyEvents() { return ScriptEventMask(kRaiseFldValueToDb);
 
 // ---- Sinks and events (lines/view_sinks.cpp, lines/events.cpp). FrozenLineEvents is in group.h.
 
-// The first answer that is not 0; kBadHandle when a sink has deleted the instance.
+// Returns the first answer of a sink that is not 0, and kBadHandle when a sink has deleted the instance.
 ResultCode NotifySinks(_GrpInstS& instance, uint32_t notice, int64_t first = 0, int64_t second = 0);
 
 // Drops the line events of the instance until the end of the scope.
@@ -418,7 +431,8 @@ class SuppressedLineEvents {
   InstanceRef instance_;
 };
 
-// Raises, holds or drops it. Of kEventLineSelected `line` is the line that was current before.
+// Raises a line event, holds it back or drops it. For kEventLineSelected `line` is the line that was current
+// before.
 void GinstRaiseLineEventV(_GrpInstS& instance, uint32_t event, uint32_t line = kCurrentLine);
 void GinstRaiseLineDeletedV(_GrpInstS& instance, uint32_t line, uint64_t bookmark, bool removed);
 void GinstFlushLineEventsV(_GrpInstS& instance, bool own, bool recurse);
@@ -430,46 +444,49 @@ void RaiseLineEditEvent(_GrpInstS& instance, uint32_t event,
 // id k.
 
 _GrpInstS* GinstGetChildSlotH(_GrpInstS& instance, uint32_t line, uint32_t slot);
-// A child that is put there learns the line as its owner.
+// Puts a child, or null, into a slot. The child learns which line owns it.
 void GinstSetChildSlotV(_GrpInstS& instance, uint32_t line, uint32_t slot, _GrpInstS* child);
-// All children that exist, of one line or of all lines (a record has one).
+// These return all children that exist, of one line or of all lines (a record has one).
 std::vector<InstanceRef> ChildrenOfLine(_GrpInstS& instance, uint32_t line);
 std::vector<InstanceRef> ChildrenOfAllLines(_GrpInstS& instance);
 
-// It has no father then: the slot that names it is cleared, and its ancestors no longer count its lines.
+// Takes an instance away from its father: the slot that names it is cleared, and its ancestors no longer
+// count its lines.
 void LeaveFather(_GrpInstS& instance);
-// Those that handlers have asked for while the others were deleted, before their lines go. They go, too,
-// without field events: the handlers of these would ask again.
+// Deletes the children that handlers have asked for while the others were deleted, before their lines go. No
+// field events are raised: their handlers would ask again.
 void DisownChildren(const std::vector<InstanceRef>& children);
 
 InstanceSettings SettingsOfCardGroup(_GrpInstS* father, _CardInstS* card_instance, _CardGrpS* card_group);
-// Into the slot of that line of the father, who may be null. It is the active instance of its group then, and
-// a record has its own children.
+// Makes a child in the slot of that line of the father, which may be null. It is the active instance of its
+// group then, and a record has its own children.
 _GrpInstS* GinstCreateChildGInstH(_GrpInstS* father, _CardInstS* card_instance, _CardGrpS* card_group,
                                   uint32_t line = 0);
-// Of its current line, but those that are delayed. One that cannot be made is told: kOutOfMemory, unless its
-// card group is unbound and never has one.
+// Makes the children of the current line, but for those that are delayed. When one cannot be made, the user
+// is told, and this returns kOutOfMemory, unless the card group is unbound and never has an instance.
 ResultCode GinstCreateLineChildrenF(_GrpInstS& instance);
-// Null card group: the root. Null when the father's slot is taken.
+// Makes the instance of a card group; null stands for the root. Returns null when the father's slot is taken.
 _GrpInstS* GinstCreateCardRootH(_CardInstS* card_instance, _GrpInstS* father, _CardGrpS* card_group);
 
-// Those of the current line that were left out: before its key changes or it is duplicated.
+// Reads the details of the current line that were delayed. This is done before its key changes or it is
+// duplicated.
 ResultCode ReadDelayedDetails(_GrpInstS& instance);
 
-// Each clears its slot as it goes. One that fails to drop its lines goes without that.
+// Deletes instances and clears their slots. One that fails to drop its lines is deleted without that.
 void DeleteInstances(const std::vector<InstanceRef>& children, bool delete_lines, bool clear);
 void GinstDelChildSlotV(_GrpInstS& instance, uint32_t line, uint32_t slot, bool delete_lines);
 void GinstDelCurLineChildrenV(_GrpInstS& instance, bool delete_lines);
 void GinstDelAllLineChildrenV(_GrpInstS& instance, bool delete_lines, bool clear);  // of a record, too
 
-// Links both ways; the ghost (or null) loses kGinstMayHaveGhost. A former ghost without father is deleted.
+// Links an instance with its ghost, or with null, both ways. The ghost loses kGinstMayHaveGhost. A former
+// ghost without father is deleted.
 void SetGhost(_GrpInstS& instance, _GrpInstS* ghost);
-// SetGhost and the ghost bookmarks, for copies of a model and of its ghost. `with_children` goes on with the
-// details, which must have been copied, too.
+// Sets the ghost and the ghost bookmarks of an instance, where the two are copies of a model and of its
+// ghost. `with_children` goes on with the details, which must have been copied, too.
 ResultCode GinstLinkGhostF(_GrpInstS* instance, _GrpInstS* ghost, bool with_children, _GrpInstS* model,
                            _GrpInstS* model_ghost);
 
-// As GinstValidActiveLineF, but the error list and a failure that is there already stay.
+// Validates as GinstValidActiveLineF does, but the error list and a failure that is there already stay.
 ResultCode GinstExValidActiveLineF(_GrpInstS& instance, bool with_children, bool stop_at_first, bool events,
                                    _FldS*& field, ResultCode& code);
 
@@ -509,30 +526,32 @@ enum class CheckSource : uint32_t {
   kDeleteLineChildren,
   kResetStatesBelow,
 };
-// Only while the channel "GroupInstance\Consistency" is on. The instance may be null or gone.
+// Checks the counters of a tree, but only while the channel "GroupInstance\Consistency" is on. The instance
+// may be null or gone.
 void GinstCheckConsistencyV(_GrpInstS* instance, CheckSource source, bool trace = true);
 
 // ---- The cores of the edits (lines/deleting.cpp, lines/adding.cpp)
 
-// Of the key of an entry on the list of deleted lines.
+// Returns the whole values in the key of an entry on the list of deleted lines.
 std::span<const LineKey::Whole> WholesOfDeletedKey(const _GrpInstS& instance, uint32_t entry);
-// Adds it to the list of deleted lines, with its old key. It stays where it is.
+// Adds the current line to the list of deleted lines, with its old key. The line stays where it is.
 ResultCode ListCurrentLineAsDeleted(_GrpInstS& instance);
 // Takes the current line out of an active list, whatever its state, without any event. Its children are gone
 // already. `next` (or the last line) is loaded.
 ResultCode RemoveCurrentLine(_GrpInstS& instance, uint32_t next);
-// Wants an active instance with a current line. Without `remove` the line stays in the rowset of a list that
-// keeps no deleted lines, uncounted, for the caller to drop.
+// Deletes the current line of an active instance. Without `remove` the line stays in the rowset of a list
+// that keeps no deleted lines, uncounted, for the caller to drop.
 ResultCode GinstDelCurLineV(_GrpInstS& instance, bool remove);
 ResultCode GinstDelAllLineCoreF(_GrpInstS& instance, uint32_t mode, bool redraw);
 void GinstResetLinesV(_GrpInstS& instance, bool redraw, bool quiet);
 void GinstEmptyTreeV(_GrpInstS& instance, bool own_lines, bool redraw, bool quiet);
-// With `new_key` it is the second half of a change of key, which no sink can refuse.
+// Duplicates the current line. With `new_key` this is the second half of a change of key, which no sink can
+// refuse.
 ResultCode GinstDupCurLineF(_GrpInstS& instance, const LineKey* new_key, bool validate);
 
 // ---- What the edits need of the copying of instances (documents/)
 
-// Into the current line of the target. `same_rows`: as for CopyOptions.
+// Copies children into the current line of the target. `same_rows` is that of CopyOptions.
 ResultCode GinstCopyLineChildrenF(_GrpInstS* const* source_children, _GrpInstS& target, bool same_rows,
                                   bool redraw);
 ResultCode GinstRenewLineChildrenF(_GrpInstS& instance, bool redraw);

@@ -73,7 +73,7 @@ class NarrowedNumber {
     DbToScreen(format, db, value_.AsSlot());
   }
 
-  // The part borrows from here then.
+  // Puts both forms into the part, which borrows them from here.
   void PutInto(PackedField& part, LineForm form) {
     part.value = BytesOf(is_number_ ? value_.Text() : shown_);
     if (!is_number_ || form != LineForm::kBoth) return;
@@ -91,7 +91,8 @@ class NarrowedNumber {
   bool is_number_ = false;
 };
 
-// Of a value that keeps its db form. The text then holds what the part borrows.
+// Shows a value that keeps its db form as the present list of choices has it. `text` then holds what the part
+// borrows.
 void ShowInPresentList(PackedField& part, const _FldS& field, std::u16string& text) {
   if (!(part.state & StoredValue::kPackedDbForm)) return;
   const std::u16string value = TextIn(part.db_value);
@@ -153,7 +154,8 @@ ResultCode RepackRemainingLines(DsetHandle set, Packing& packing, const KXGrp& g
   return DsetSetRecordSizeF(set, to.RecordSize(packing.form));
 }
 
-// A field that was no key so far brings its present db form.
+// Returns the old key as the present key fields need it. A field that was no key so far brings its present db
+// form.
 LineKey RepackedKey(const _GrpInstS& instance) {
   LineKey key = {{}, instance.old_key.wholes};
   for (const _FldS& field : FieldsOf(instance.group, kOnlyKeys)) {

@@ -36,7 +36,7 @@ struct LineLayout {
   bool PacksLike(const LineLayout& other) const { return fields == other.fields && lists == other.lists; }
   bool IsThatOf(const KXGrp& group) const { return version == GroupInside::LayoutVersion(group); }
   uint32_t RecordSize(LineForm form) const;  // of the longest line; never 0
-  // One element of `parts` for each of the first so many fields.
+  // Takes a packed line apart. `parts` has an element for each field, or for the first ones.
   void Split(const void* line, LineForm form, std::span<PackedField> parts) const;
 
   uint32_t version;
@@ -48,7 +48,7 @@ struct LineLayout {
 // What the row of a line held in a column when it was read, or saved last.
 struct ReadValue {
   std::vector<uint8_t> db_form;
-  bool is_fetched;       // else it is what was sent, of which the database may have made something else
+  bool is_fetched;       // else it is what was saved, of which the database may have made something else
   bool is_told = false;  // somebody else's value, which a refused save has named
   std::optional<std::vector<uint8_t>> whole = {};  // where the db form is only a part (zqkrnl/fldcut.h)
   bool is_cut_told = false;                        // a refused save has told that the field shows only a part
@@ -62,28 +62,29 @@ struct LineKey {
     bool operator==(const Whole&) const = default;
   };
 
-  std::vector<uint8_t> db_values;  // one behind the other
+  std::vector<uint8_t> db_values;  // one after the other
   std::vector<Whole> wholes;       // where they are only a part (zqkrnl/fldcut.h): hardly ever
   bool operator==(const LineKey&) const = default;
 };
 std::vector<LineKey::Whole> WholesOfKey(const KXGrp& group);
-// Behind the db forms, of all key fields.
+// Puts the whole values back into the key fields, which have got the db forms already.
 void PutWholesOfKey(const KXGrp& group, std::span<const LineKey::Whole> wholes);
 
-// The instances of a group share it.
+// Returns the present layout of a group's lines, which its instances share.
 std::shared_ptr<const LineLayout> PresentLayoutOf(KXGrp& group);
 
 // How the elements of a data set are packed.
 struct Packing {
   LineForm form = LineForm::kBoth;
   std::shared_ptr<const LineLayout> layout;
-  // A repacking that has run out of memory: the first `repacked` elements have this layout already.
+  // After a repacking that has run out of memory, the first `repacked` elements have this layout already.
   std::shared_ptr<const LineLayout> next_layout = {};
   uint32_t repacked = 0;
 };
 
 ResultCode RepackLines(siblings::DsetHandle set, Packing& packing, KXGrp& group);
-// Before elements are read, written, added, deleted or moved.
+// Repacks the elements if the fields have changed. Call it before elements are read, written, added, deleted
+// or moved.
 inline ResultCode FollowLayout(siblings::DsetHandle set, Packing& packing, KXGrp& group) {
   return packing.layout->IsThatOf(group) ? kSuccess : RepackLines(set, packing, group);
 }

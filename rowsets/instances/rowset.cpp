@@ -20,7 +20,8 @@ constexpr uint32_t kSaveOutOfRange = At(1), kInsertOutOfRange = At(2), kLoadOutO
 
 bool HasLine(const _GrpInsVS& rowset, uint32_t line) { return line >= 1 && line <= rowset.count; }
 
-// Values that the fetch had to cut make lines longer than the record size.
+// Makes room for a line of that size. Values that the fetch had to cut make lines longer than the record
+// size.
 ResultCode MakeRoom(_GrpInsVS& rowset, uint32_t size) {
   if (size <= std::max(rowset.room, rowset.RecordSize())) return kSuccess;
   if (ResultCode result = DsetSetRecordSizeF(rowset.set, size)) return result;
@@ -38,7 +39,7 @@ ResultCode MakeRoomForFields(_GrpInsVS& rowset) {
   return std::in_range<uint32_t>(size) ? MakeRoom(rowset, static_cast<uint32_t>(size)) : kOutOfMemory;
 }
 
-// Into the work buffer of the data set.
+// Packs the fields into the work buffer of the data set.
 ResultCode PackFields(_GrpInsVS& rowset, uint32_t& size) {
   if (!rowset.keeps_db_values) {
     WalkFields(*rowset.group, 0, [](_FldS& field) -> ResultCode {
@@ -59,7 +60,7 @@ const void* PackedHeader(_GrpInsVS& rowset, const LineHeader& header) {
   return rowset.header.data();
 }
 
-// Element 0 is missing after a failure to write it again into an emptied set.
+// Makes the elements fit for use. Element 0 is missing after a failure to write it again into an emptied set.
 ResultCode PrepareElements(_GrpInsVS& rowset) {
   if (ResultCode result = rowset.FollowLayout()) return result;
   if (rowset.count > 0 || DsetGetNbOfElemUl(rowset.set) > 0) return kSuccess;
@@ -73,7 +74,7 @@ ResultCode SaveElement(_GrpInsVS& rowset, uint32_t line, const LineHeader& heade
   return DsetSaveElemF(rowset.set, line, size, 0, PackedHeader(rowset, header));
 }
 
-// Into the work buffer and the header area.
+// Loads a line into the work buffer, and its header into the header area.
 ResultCode LoadElement(_GrpInsVS& rowset, uint32_t line, void*& data, uint32_t& size) {
   if (line > rowset.count) {
     ReportAndBreak(kLoadOutOfRange, u"VinstLoadGrpValf, %d > %d", {line, rowset.count});
@@ -86,7 +87,7 @@ ResultCode LoadElement(_GrpInsVS& rowset, uint32_t line, void*& data, uint32_t& 
   return kSuccess;
 }
 
-// Changes a part of a header.
+// Changes a part of a header. Null stands for zeros.
 ResultCode PatchHeader(_GrpInsVS& rowset, uint32_t line, size_t offset, const void* bytes, size_t size) {
   uint8_t* header = rowset.header.data();
   if (ResultCode result = DsetReadHeaderF(rowset.set, line, header)) return result;

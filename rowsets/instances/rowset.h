@@ -39,8 +39,8 @@ struct _GrpInsVS {
   ResultCode FollowLayout() { return ::FollowLayout(set, packing, *group); }
 };
 
-// All of a line but its values. `children` has a slot for each child card group and is borrowed. Null: empty
-// slots for who writes, not wanted for who reads.
+// All of a line but its values. `children` has a slot for each child card group and is borrowed. Null means
+// empty slots when a header is written, and that they are not wanted when it is read.
 struct LineHeader {
   uint32_t state = kLineUnchanged;
   uint64_t ghost_bookmark = 0;
@@ -51,26 +51,27 @@ inline constexpr size_t kGhostBookmarkOffset = 4, kChildSlotsOffset = 12;
 void PackLineHeader(const LineHeader& header, uint32_t child_count, void* bytes);
 void UnpackLineHeader(const void* bytes, uint32_t child_count, LineHeader& header);
 
-// Element 0 is blank. Null after a message.
+// Makes a rowset, whose element 0 is blank. Returns null after a message.
 _GrpInsVS* VinstCreateH(KXGrp& group, uint32_t cache_size, bool keeps_db_values, uint32_t child_count);
 void VinstFreeF(_GrpInsVS* rowset);
 
 // ---- Between the fields and the lines
 
-// Line 0 to count + 1, which appends. Without `pack` the line is blank. A failure of the storage is shown.
+// Saves the fields as line 0 to count + 1; the latter appends. Without `pack` the line is blank. The user is
+// told of a failure of the storage.
 ResultCode VinstSaveGrpValF(_GrpInsVS& rowset, uint32_t line, const LineHeader& header, bool pack = true);
-// Before line 1 to count + 1.
+// Inserts the fields as a new line before line 1 to count + 1.
 ResultCode VinstInsGrpValF(_GrpInsVS& rowset, uint32_t before, const LineHeader& header, bool pack = true);
-// Line 0 to count, padded. The events come last, when the whole line is there.
+// Reads line 0 to count into the fields, padded. The events come last, when the whole line is there.
 ResultCode VinstExReadLineF(_GrpInsVS& rowset, uint32_t line, LineHeader& header, bool field_events);
 ResultCode VinstReadLineF(_GrpInsVS& rowset, uint32_t line,
                           LineHeader& header);  // events if scripts want them
-// Those events: kEventFldAnswerChanged for each field.
+// Raises these events: kEventFldAnswerChanged for each field.
 void AnnounceFields(KXGrp& group, uint32_t reason, uint32_t walk_flags = 0);
 inline void AnnounceLoadedFields(KXGrp& group) { AnnounceFields(group, kReasonFromBuffer); }
 ResultCode VinstReadFieldF(_GrpInsVS& rowset, uint32_t line, _FldS& field);  // into that field alone
-// Screen forms and states of these fields (none: of all) into the arrays, which may be null. The fields
-// themselves stay as they are.
+// Reads the screen forms and states of these fields, or of all when none is given, into the arrays, which may
+// be null. The fields themselves stay as they are.
 ResultCode VinstLoadFldValF(_GrpInsVS& rowset, uint32_t line, std::span<_FldS* const> fields,
                             char16_t* const* values, uint32_t* states, bool pad);
 
@@ -88,7 +89,7 @@ ResultCode VinstGetExtraF(_GrpInsVS& rowset, uint32_t line, _GrpInstS** children
 ResultCode VinstSetExtraF(_GrpInsVS& rowset, uint32_t line, _GrpInstS* const* children);  // null: empty slots
 uint64_t VinstGetLineBookmarkU(_GrpInsVS& rowset, uint32_t line);
 int32_t VinstFindBookmarkI(_GrpInsVS& rowset, uint64_t bookmark);  // -1: none
-// kNotFound out of range.
+// These return kNotFound, or null, for a line out of range.
 void* VinstGetLineWrapperObjP(_GrpInsVS& rowset, uint32_t line, uint32_t kind);
 ResultCode VinstSetLineWrapperObjF(_GrpInsVS& rowset, uint32_t line, uint32_t kind, void* object);
 ResultCode VinstGetLineWrappersF(_GrpInsVS& rowset, uint32_t line, void** wrappers);  // all three
@@ -107,13 +108,14 @@ ResultCode VinstDelLineF(_GrpInsVS& rowset, uint32_t line);
 ResultCode VinstDelAllGrpValF(_GrpInsVS& rowset);  // element 0 gets the fields; the lines go in any case
 ResultCode VinstSwapLineF(_GrpInsVS& rowset, uint32_t a, uint32_t b);
 ResultCode VinstMoveLineF(_GrpInsVS& rowset, uint32_t from, uint32_t to);
-// Both are packed alike afterwards. kBadParameter for another group or other forms.
+// Makes sure that the lines of both are packed alike. Returns kBadParameter when they have another group or
+// other forms.
 ResultCode PrepareToExchangeLines(_GrpInsVS& a, _GrpInsVS& b);
-// All elements with their headers, so the slots name the source's children; none when the two differ in their
-// number of slots. kBadParameter for another group or other forms.
+// Copies all elements with their headers, so the slots name the source's children. They are empty when the
+// two differ in their number of slots. Returns kBadParameter for another group or other forms.
 ResultCode VinstCopyF(_GrpInsVS& source, _GrpInsVS& destination);
-// Gives the lines of `rowset` the bookmarks of those of `ghost`: line by line, or paired as the lines of
-// `model` are with those of `model_ghost`.
+// Gives the lines of `rowset` those of `ghost` as their ghost bookmarks: line by line, or paired as the lines
+// of `model` are with those of `model_ghost`.
 ResultCode VinstLinkGhostF(_GrpInsVS& rowset, _GrpInsVS& ghost, _GrpInsVS* model, _GrpInsVS* model_ghost);
 
 // ---- Sorting and merging. An order word for each field: 1 descending, 2 ignore case, 4 code order, 8
@@ -124,14 +126,16 @@ struct SortKeys {
   _FldS* const* fields;
   const uint32_t* orders;
 };
-// `current` follows its line.
+// Sorts the lines from `first` to `last`. `current` follows its line.
 ResultCode VinstSortF(_GrpInsVS& rowset, uint32_t first, uint32_t last, uint32_t& current,
                       const SortKeys& keys);
 
-// For a line that is taken over: its empty slots, to be filled, and those of the source's line. For one that
-// is removed: its slots and null. Both are pointers also where there are no slots.
+// Is called for each line that a merge takes over, with its empty slots, to be filled, and those of the
+// source's line. For a line that is removed it gets its slots and null. Where there are no slots the pointers
+// are not null either.
 using MergeLineHook =
     std::function<ResultCode(uint32_t state, _GrpInstS** children, _GrpInstS* const* incoming)>;
-// Modes of DsetMergeF. `current` and the target's count are right also when the hook has failed.
+// Merges the lines of `source` into the target. The modes are those of DsetMergeF. `current` and the target's
+// count are right also when the hook has failed.
 ResultCode VinstMergeF(_GrpInsVS& target, _GrpInsVS& source, uint32_t& current, const SortKeys& keys,
                        uint32_t mode, const MergeLineHook& hook);

@@ -41,13 +41,13 @@ void Put(uint8_t*& at, const Part& part) {
   at += sizeof part;
 }
 
-// The key part of the numbers of a field. Make and Compare go on behind it.
+// The part of a key record that holds a number. Make and Compare move their pointers past it.
 class NumberPart {
  public:
   explicit NumberPart(const _FldS& field)
       : scale_(field.Type().typing == Typing::kDecimal ? field.decimals : 0),
         precision_(field.value_size + scale_),
-        digit_bytes_((BcdRawGetBcdSizeU(precision_) + 1) / 2 * 2) {}  // a text may follow
+        digit_bytes_((BcdRawGetBcdSizeU(precision_) + 1) / 2 * 2) {}  // even, since a text may follow
   uint32_t size() const { return sizeof(uint16_t) + digit_bytes_; }
 
   bool Make(uint8_t*& at, const _FldS& field, WorkText& shown) const {
@@ -164,7 +164,7 @@ int32_t Ordering::Compare(void* self, const void* a, const void* b) {
       const auto left_length = Take<uint32_t>(left), right_length = Take<uint32_t>(right);
       order = StrLangCmpStrUsingSortOrderI(reinterpret_cast<const char16_t*>(left), left_length,
                                            reinterpret_cast<const char16_t*>(right), right_length, key.order);
-      if (order != 0) return order;  // descending already, where that is asked for
+      if (order != 0) return order;  // it is descending already, where that is asked for
       left += left_length * sizeof(char16_t);
       right += right_length * sizeof(char16_t);
     } else if (key.kind == KeyKind::kMoment) {

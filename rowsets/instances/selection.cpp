@@ -84,7 +84,7 @@ void GinstSelChildrenV(_GrpInstS& instance) {
 ResultCode GinstDeactivateCardGrpTreeF(_CardGrpS* card_group) {
   if (!LiveOrNull<_CardGrpS>(card_group)) return kBadHandle;
   KXGrp* group = card_group->group;
-  // A handler of the first pass may ask about an instance, which is active then.
+  // A handler of the first pass may ask about an instance, which is active then. So there is a second one.
   for (const bool with_events : {true, false}) {
     if (!KXGrp::IsGrpValidB(group) || !group->GetActiveGInstH()) break;
     if (ResultCode result = SaveFieldsOfGroup(*group)) return result;
@@ -102,7 +102,7 @@ ResultCode Reselect(const InstanceRef& held) {
   _GrpInstS* instance = held.Get();
   if (!instance) return kBadHandle;
   if (instance->IsActive()) return kSuccess;
-  // Without events, or the handler that has left it would do so again.
+  // No events are raised, or the handler that has left the instance would do so again.
   const ResultCode result = ExpectUnlessGone(Activate(*instance, false), kNotSelected);
   if (held) TraceSelection(*instance, false, result);
   return result;
@@ -138,7 +138,7 @@ ResultCode HeldLine::Resume() const {
   const uint32_t line = Number();
   if (line == 0 && bookmark_) return kNotFound;
   if (line == instance->current_line) return kSuccess;
-  // Or the handler that has left the line would do so again.
+  // Line events are suppressed, or the handler that has left the line would do so again.
   const SuppressedLineEvents suppressed(*instance);
   const uint32_t events = ScriptEventMask(kRaiseGrpBeforeValueToDb | kRaiseGrpAfterValueToDb);
   if (ResultCode result = line ? GinstExSelLineF(instance, line, kSelectQuietly | kSelectGivenEvents, events)

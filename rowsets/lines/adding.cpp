@@ -25,7 +25,8 @@ ResultCode CheckNewLine(const _GrpInstS* instance, uint32_t state, bool may_be_d
   return kBadParameter;
 }
 
-// It is the current line then, without children. The fields stay as they are.
+// Makes the place of a new line, which is the current one then and has no children. The fields stay as they
+// are.
 ResultCode MakePlace(_GrpInstS& instance, uint32_t line) {
   const uint32_t state = instance.IsDbBound() ? kLineInserted : kLineUnchanged;
   if (ResultCode result = VinstInsGrpValF(*instance.rowset, line, {state}, false)) return result;
@@ -38,7 +39,7 @@ ResultCode MakePlace(_GrpInstS& instance, uint32_t line) {
   return kSuccess;
 }
 
-// Hands the failure back.
+// Removes a new line that could not be completed, and returns the failure.
 ResultCode TakeBack(_GrpInstS& instance, const HeldLine& added, const HeldLine& former, ResultCode failure) {
   if (added.Resume() == kSuccess) GinstDelCurLineChildrenV(instance, false);
   if (added.Resume() != kSuccess) return failure;
@@ -58,7 +59,7 @@ ResultCode CompleteLine(_GrpInstS& instance, const HeldLine& added, uint32_t sta
   return kSuccess;
 }
 
-// `notice` may be 0.
+// Tells handlers and sinks of a new line. `notice` may be 0: then the sinks are not told.
 ResultCode AnnounceLine(_GrpInstS& instance, const HeldLine& added, uint32_t notice, bool redraw,
                         CheckSource source) {
   const InstanceRef alive(instance);
@@ -89,7 +90,8 @@ ResultCode SaveLineToLeave(_GrpInstS& instance, bool key_events, bool validate) 
   return Reselect(alive);
 }
 
-// Before the current line, which has been saved. What the handlers edit is saved, too.
+// Raises the event before a line is inserted in front of the current one, which has been saved. What the
+// handlers edit is saved, too.
 ResultCode AnnounceInsertion(_GrpInstS& instance) {
   const HeldLine next(instance);
   RaiseLineEditEvent(instance, kEventBeforeAddLine, instance.current_line);
@@ -106,7 +108,8 @@ ResultCode ApplyDefaults(_GrpInstS& instance, const HeldLine& added) {
   if (ResultCode result = added.Resume()) return result;
   const FieldsInUse in_use(instance);
   const SuppressedLineEvents suppressed(instance);
-  // They still stand for the line before: for what its row holds, and for what somebody has entered there.
+  // The fields still stand for the line before: for what its row holds, and for what somebody has entered
+  // there.
   for (_FldS& field : FieldsOf(instance.group)) {
     field.stored.Write();
     Apply(field, kOfNewLine);
@@ -129,7 +132,8 @@ ResultCode AddEmptyLine(_GrpInstS& instance, uint32_t line, uint32_t state, bool
 
 // ---- The fields as a line
 
-// The instance is active, and the fields are no line of it yet. After a failure they hold its current line.
+// Appends the fields as a line. The instance is active, and they are no line of it yet. After a failure they
+// hold its current line.
 ResultCode AppendFields(_GrpInstS& instance, uint32_t state, uint32_t flags) {
   const InstanceRef alive(instance);
   const HeldLine former(instance);
@@ -147,7 +151,7 @@ ResultCode AppendFields(_GrpInstS& instance, uint32_t state, uint32_t flags) {
   }
   if (!result) result = CompleteLine(instance, added, state, flags & kAppendPacked);
   if (result) return TakeBack(instance, added, former, result);
-  DisownChildren(ChildrenOfLine(instance, 0));  // read for a line that had no row yet
+  DisownChildren(ChildrenOfLine(instance, 0));  // they were read for a line that had no row yet
   if (flags & kAppendWithChildren && GinstCreateLineChildrenF(instance) == kOutOfMemory)
     return TakeBack(instance, added, former, kOutOfMemory);
   return alive.Check();
@@ -155,7 +159,7 @@ ResultCode AppendFields(_GrpInstS& instance, uint32_t state, uint32_t flags) {
 
 // ---- Duplicates
 
-// The current line has no children yet; the line after it keeps its own.
+// Gives the current line, which has no children yet, copies of those of the line after it.
 ResultCode CopyChildrenOfNextLine(_GrpInstS& instance, const HeldLine& added, bool same_rows) {
   if (instance.child_count == 0) return kSuccess;
   std::vector<_GrpInstS*> originals(instance.child_count);
@@ -204,7 +208,7 @@ void MarkCopiedFields(KXGrp& group, uint32_t options, const std::vector<uint32_t
   }
 }
 
-// The destination is active and saved.
+// Copies the current line of the source into that of the destination, which is active and saved.
 ResultCode CopyIntoCurrentLine(_GrpInstS& source, _GrpInstS& destination, uint32_t options,
                                bool same_card_group, bool redraw_children) {
   const HeldLine held(destination);

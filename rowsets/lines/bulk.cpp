@@ -1,4 +1,4 @@
-// Many lines from arrays and to arrays.
+// Loads many lines from arrays, and copies lines to arrays.
 #include <deque>
 
 #include "fields/values/value.h"
@@ -8,8 +8,8 @@
 #include "zqkrnl/fldval.h"
 #include "zqkrnl/mem.h"
 
-// A kernel block, and so is all that the records of this file own: one that is never ended leaves nothing
-// behind.
+// A loading of many lines. It is a kernel block, and so is all that the records of this file own: one that is
+// never ended leaves nothing behind.
 struct _GinstBulkLoadS {
   static constexpr uint16_t kTag = 8664;
 
@@ -51,7 +51,8 @@ ResultCode CheckWidths(const KXGrp& group, uint32_t count, const uint32_t* width
   return kSuccess;
 }
 
-// A record on a host's stack is live, too, but not ours to free.
+// Tells whether a record is live and a kernel block. One on a host's stack may be live, too, but is not ours
+// to free.
 template <class Record>
 bool IsOwnRecord(Record* record) {
   return LiveOrNull<Record>(record) && MemCheckStatusF(record) == kSuccess;
@@ -59,7 +60,8 @@ bool IsOwnRecord(Record* record) {
 
 // ---- Loading
 
-// The line that was loaded last is what it was given as: its values are no edits, which would be tracked.
+// Saves the current line. The one that was loaded last is not tracked: its values are no edits, and its state
+// is the given one.
 ResultCode SaveCurrentLine(_GinstBulkLoadS& load, _GrpInstS& instance) {
   const bool is_loaded = load.loaded_line && load.loaded_line == CurrentBookmark(instance);
   load.loaded_line = 0;
@@ -67,7 +69,7 @@ ResultCode SaveCurrentLine(_GinstBulkLoadS& load, _GrpInstS& instance) {
   return GinstExSaveLineF(&instance, instance.current_line, load.events & kRaiseFldValueToDb, false, false);
 }
 
-// Answers the first failure of a value.
+// Puts the given values into the fields. Returns the first failure of a value.
 ResultCode FillFields(_GrpInstS& instance, bool raw, const char16_t* const* values, const uint32_t* states,
                       uint32_t events) {
   const FieldsInUse held(instance);
@@ -88,12 +90,12 @@ ResultCode FillFields(_GrpInstS& instance, bool raw, const char16_t* const* valu
   return failure;
 }
 
-// The line that is given new values: the current one, or the one that was so at the start.
+// Returns the line that gets new values: the current one, or the one that was so at the start.
 uint32_t LineToSet(const _GinstBulkLoadS& load, const _GrpInstS& list) {
   return list.current_line ? list.current_line : load.line_at_start.Number();
 }
 
-// `line` of a list, which is on line 0 and has the values in its fields, or a new one for 0.
+// Makes the values in the fields those of `line`, or of a new line for 0. A list is on line 0 until then.
 ResultCode StoreAs(_GrpInstS& instance, uint32_t line, uint32_t state) {
   if (instance.IsHorizontal() && line == 0) return GinstExAppendLineF(&instance, state, kAppendWithChildren);
   if (ResultCode result = instance.IsHorizontal() ? rowsets::TakeFieldsAsLine(instance, line) : kSuccess)
@@ -148,7 +150,7 @@ ResultCode ReturnToFirstLine(_GinstBulkLoadS load) {
 
 // ---- Copying
 
-// What a descriptor owns beside its fixed layout: it lies behind the texts, in the same block.
+// What a descriptor owns beside its fixed layout. This lies after the texts, in the same block.
 struct CopyExtras {
   InstanceRef instance;
   char16_t** ProgramValues() { return reinterpret_cast<char16_t**>(this + 1); }  // kernel blocks or null

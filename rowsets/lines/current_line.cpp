@@ -18,7 +18,7 @@ ResultCode CheckLine(const _GrpInstS* instance, uint32_t line) {
   return instance->HasLine(line) ? kSuccess : kBadHandle;
 }
 
-// The line keeps its slots and its ghost bookmark.
+// Stores the fields as a line that is not the current one. It keeps its slots and its ghost bookmark.
 ResultCode StoreAsOtherLine(_GrpInstS& instance, uint32_t line) {
   std::vector<_GrpInstS*> children(instance.child_count + 1);
   LineHeader header = {.children = children.data()};
@@ -112,7 +112,7 @@ ResultCode SelectLine(_GrpInstS& instance, uint32_t line, uint32_t options, uint
   return result;
 }
 
-// The lines have moved under the fields.
+// Finds the number of the current line again, after lines have moved.
 void FollowCurrentLine(_GrpInstS& instance, const HeldLine& held) {
   const uint32_t former = std::exchange(instance.current_line, held.Number());
   if (former != instance.current_line) GinstRaiseLineEventV(instance, kEventLineSelected, former);
@@ -130,8 +130,9 @@ ResultCode Rearrange(_GrpInstS* instance, uint32_t a, uint32_t b,
   return alive.Check();
 }
 
-// After a field of the current line has got its former value again. An unchanged line is stored as it is,
-// since it tells what its row holds to whoever types into it next.
+// Makes the current line unchanged if nothing in it is changed any more, after a field has got its former
+// value again. It is stored then, since the stored line tells what its row holds when somebody types into it
+// next.
 ResultCode SettleRestoredLine(_GrpInstS& list) {
   if (list.state != kLineChanged || FldGrpIsAnyValChgB(list.GroupName())) return kSuccess;
   ChangeLineState(list, kLineUnchanged);
@@ -261,7 +262,7 @@ ResultCode GinstSelLineF(_GrpInstS* instance, uint32_t line) {
 ResultCode GinstSaveLinePosF(_GrpInstS* instance) {
   if (!IsInstance(instance)) return kBadHandle;
   if (instance->IsVertical()) return kBadParameter;
-  // Or the position would be that of the deleted half of a line whose key has changed.
+  // Otherwise the position would be that of the deleted half of a line whose key has changed.
   if (instance->Has(kGinstKeepsDeletedLines)) {
     if (ResultCode result = TrackLine(*instance, ScriptsWantKeyEvents())) return result;
   }

@@ -16,7 +16,7 @@ constexpr uint32_t At(uint16_t number) { return Place(Module::GINST, number); }
 constexpr uint32_t kNotListed = At(90), kCountDiffers = At(91), kNotRetrieved = At(92), kWrongState = At(93),
                    kNotReset = At(94);
 
-// With its children; the line after it becomes current.
+// Removes the current line with its children. The line after it becomes current.
 ResultCode RemoveLineAndChildren(_GrpInstS& instance, bool delete_lines) {
   const InstanceRef alive(instance);
   const HeldLine held(instance);
@@ -76,7 +76,8 @@ ResultCode MarkAllLinesDeleted(_GrpInstS& instance) {
   return kSuccess;
 }
 
-// After a failure the lines that are on the list leave the rowset, and the others stay as they are.
+// Puts all lines on the list of deleted lines. After a failure those that are on it leave the rowset, and the
+// others stay as they are.
 ResultCode ListAllLines(_GrpInstS& instance, bool redraw) {
   const InstanceRef alive(instance);
   uint32_t listed = 0;
@@ -153,7 +154,7 @@ ResultCode RemoveDeletedLines(_GrpInstS& instance) {
   return selection.Resume();
 }
 
-// The first entries.
+// Removes the first `count` entries from the list of deleted lines.
 ResultCode ShortenDeletedList(_GrpInstS& instance, uint32_t count) {
   if (count == instance.deleted_lines) {
     if (ResultCode result = DsetDelAllF(instance.deleted_list)) return result;
@@ -314,7 +315,7 @@ ResultCode GinstDelCurLineV(_GrpInstS& instance, bool remove) {
       return result;
   }
   instance.changed_since_reset = true;
-  // One that goes counts as new, so that no handler lists it again.
+  // A line that leaves the list counts as new, so that no handler deletes its row once more.
   if (!stays && instance.IsDbBound()) {
     ChangeLineState(instance, kLineInserted);
     instance.new_lines.erase(held.bookmark());
@@ -335,7 +336,7 @@ ResultCode GinstExDelLineF(_GrpInstS* instance, int64_t for_sinks, uint32_t anno
   const InstanceRef alive(instance);
   TemporarySelection selection(*instance);
   if (selection.failure()) return selection.failure();
-  // A handler's question would split a line whose key was edited, and leave its new half.
+  // Otherwise a handler's question would split a line whose key was edited, and leave its new half.
   if (ResultCode result = SettleLines(*instance)) return result;
   if (ResultCode result = selection.Resume()) return result;
   if (instance->current_line == 0) return kNotFound;

@@ -111,7 +111,7 @@ constexpr FreezeTexts kUnfrozenButHeld = {nullptr, u"Instance unfreezed. Anceste
                                           u"Child unfreezed. Ancester keep them frozen.",
                                           u"Instance and child unfreezed. Ancester keep them frozen."};
 
-// `edge` is the count that is news.
+// Traces that an instance was frozen or unfrozen. `edge` is the count that level 1 tells of.
 void TraceFreeze(const _GrpInstS& instance, uint32_t level, const char16_t* detailed,
                  const FreezeTexts& brief, uint32_t edge) {
   const TraceChannel* detail = ChannelOf(InstanceChannel::kLineEventFreeze);
@@ -167,7 +167,7 @@ void RaiseLineEditEvent(_GrpInstS& instance, uint32_t event, uint32_t line) {
 
 void GinstFlushLineEventsV(_GrpInstS& instance, bool own, bool recurse) {
   const InstanceRef alive(instance);
-  // It leaves the record first, since its handler may freeze again.
+  // The pending event leaves the record first, since its handler may freeze the instance again.
   if (own && instance.own_freezes == 0 && instance.pending.event)
     GinstDispatchLineEventV(instance, std::exchange(instance.pending, {}));
   if (!recurse || !alive || instance.child_freezes || !std::exchange(instance.has_pending_below, false))

@@ -28,10 +28,11 @@ bool HasRow(const _GrpInstS& instance) {
   return line && line->is_own;
 }
 
-// That of a record stays blank until it is read.
+// The old key of a record stays blank until it is read.
 std::optional<LineKey> KeyOfRow(_GrpInstS& instance) {
   if (!instance.KeepsOldKey() || instance.group->GetNbOfPrimKeyFldU() == 0) return std::nullopt;
-  // Before the table is asked: this empties it when its keys no longer fit the fields.
+  // This comes before `new_lines` is asked, since it empties that when the keys there no longer fit the
+  // fields.
   const LineKey& old_key = OldKeyOf(instance);
   if (!HasRow(instance)) return std::nullopt;
   if (instance.IsHorizontal()) return instance.state == kLineInserted ? NewLineOf(instance)->key : old_key;
@@ -78,7 +79,7 @@ void NoteRow(_GrpInstS& instance) {
   }
 }
 
-// Those above a new line stay as they are: all below it is inserted anyway.
+// The masters above a new line stay as they are: all below it is inserted anyway.
 void ForgetMovedRow(_GrpInstS& instance, uint64_t bookmark) {
   for (_GrpInstS* list = &instance; list; bookmark = list->father_bookmark, list = list->father) {
     const uint32_t line = list->IsHorizontal() ? GinstGetLineIndexFromBookmarkU(list, bookmark) : 0;

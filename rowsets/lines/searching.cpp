@@ -47,7 +47,7 @@ class Matcher {
     return kSuccess;
   }
 
-  // kNotFound for a line with other values.
+  // Returns kNotFound for a line with other values.
   ResultCode Try(_GrpInstS& list, uint32_t line) {
     if (is_impossible_) return kNotFound;
     const bool is_in_fields = line == list.current_line && list.IsActive();
@@ -74,7 +74,7 @@ class Matcher {
     std::u16string value;
   };
 
-  // To a language "-5" is "5", and "1.5" is "15".
+  // Compares what two numbers stand for. By the rules of a language "-5" equals "5", and "1.5" equals "15".
   static bool AreEqualNumbers(const _FldS& field, Text a, Text b) {
     if (a == b) return true;
     WorkText shown_a(a), shown_b(b), number_a(a.size() + 2), number_b(b.size() + 2);
@@ -83,7 +83,7 @@ class Matcher {
     return number_a.Text() == number_b.Text();
   }
 
-  // Lines show their numbers in one way, however the one that is looked for is written.
+  // Returns a number as lines show it, however the one that is looked for is written.
   static std::u16string AsLinesShowIt(const _FldS& field, const std::u16string& number) {
     const ValueFormat format = FormatOf(field);
     WorkText db(field.db_size), shown(field.value_size);
@@ -94,7 +94,8 @@ class Matcher {
     return std::u16string(shown.Text());
   }
 
-  // What is too long for the field is not cut: it would find a line that only begins like it.
+  // Returns the screen form of a value that is looked for. One that is too long for the field is not cut: it
+  // would find a line that only begins like it.
   static std::u16string ScreenFormOf(_FldS& field, const char16_t* value) {
     const bool is_formatted = field.Type().kinds != 0 || field.type == kFldFormattedString;
     const size_t length = TextOrEmpty(value).size();
@@ -157,7 +158,7 @@ std::span<_FldS* const> SpanOf(_FldS* const* fields, uint32_t count) { return {f
 
 // ---- Undeleted numbers. Grids ask for them row by row, so each answer is counted on from the last one.
 
-// False when every line has its own number. The instance may be gone afterwards.
+// Returns false when every line has its own number. The instance may be gone afterwards.
 bool HasGaps(_GrpInstS& instance) {
   if (instance.IsVertical() || !instance.Has(kGinstKeepsDeletedLines)) return false;
   if (SettleLines(instance) == kBadHandle || instance.deleted_lines == 0) return false;
@@ -192,7 +193,7 @@ ResultCode GinstFindUndelItemF(_GrpInstS* instance, uint32_t start, uint32_t cou
                                const uint32_t* methods, const char16_t* const* values, bool screen_form,
                                bool with_children, bool redraw, uint32_t* line) {
   uint32_t first = GinstCnvUndelLineToLineU(instance, start);
-  if (first == 0 && start != 0) first = kToLastLine;  // behind all
+  if (first == 0 && start != 0) first = kToLastLine;  // after all lines
   return Find(instance,
               {first, SpanOf(fields, count), methods, values, screen_form, with_children, redraw, true},
               line);

@@ -14,7 +14,7 @@ static_assert(+kMergeAll == kDsetMergeAll && +kMergeMissing == kDsetMergeMissing
 
 constexpr uint32_t kChildNotDeleted = Place(Module::GINST, 640);
 
-// Of an active list, which is so afterwards. It may add a line.
+// Saves the current line of an active list, which is active afterwards. This may add a line.
 ResultCode SaveCurrentLine(_GrpInstS& list) {
   if (list.current_line == 0) return kSuccess;
   const InstanceRef living(list);
@@ -39,8 +39,8 @@ ResultCode Sort(_GrpInstS& list, const SortKeys& keys, uint32_t first, uint32_t 
   return first > last ? kSuccess : VinstSortF(*list.rowset, first, last, list.current_line, keys);
 }
 
-// While the rowset merges, its lines are not to be looked at, so nobody is called then: new lines only borrow
-// the children of the source's, until they get their own.
+// Merges the lines of one list into another. While the rowset does that, nobody may look at its lines, so no
+// handler is called: new lines only borrow the children of the source's lines, until they get their own.
 class Merge {
  public:
   Merge(_GrpInstS& target, _GrpInstS& source) : target_(target), source_(source), living_(target) {}
@@ -110,7 +110,7 @@ class Merge {
 
   _GrpInstS &target_, &source_;
   const InstanceRef living_;
-  std::vector<InstanceRef> orphans_;  // of the lines that were removed
+  std::vector<InstanceRef> orphans_;  // the children of lines that were removed
   std::vector<Borrowed> borrowed_;
 };
 

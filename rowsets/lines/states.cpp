@@ -31,7 +31,7 @@ void TraceDirty(const _GrpInstS& instance, const char16_t* format) {
   TraceWriteV(ChannelOf(InstanceChannel::kDirty), 1, format, {&instance, instance.GroupName()});
 }
 
-// Of a line that the present save has sent already.
+// Notes that somebody has written into a line that the present save has sent already.
 void NoteLaterValues(_GrpInstS& instance) {
   const auto line = instance.sent->lines.find(CurrentBookmark(instance));
   if (line != instance.sent->lines.end() && line->second.is_written &&
@@ -126,7 +126,7 @@ bool CanTake(const _GrpInstS& instance, uint32_t state) {
          state <= (instance.Has(kGinstKeepsDeletedLines) ? kLineDeleted : kLineInserted);
 }
 
-// One that was read is none, whatever is left of its values.
+// Tells whether the current line is a new one. One that was read is not, whatever is left of its values.
 bool CurrentLineIsNew(const _GrpInstS& instance) {
   return !instance.IsDbBound() ||
          (instance.state == kLineInserted && !instance.new_lines.contains(CurrentBookmark(instance)));

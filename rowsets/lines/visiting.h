@@ -1,11 +1,12 @@
-// For operations that lead many lines through the fields, while handlers may select others in between.
+// Helpers for operations that lead many lines through the fields, while handlers may select others in
+// between.
 #pragma once
 
 #include "rowsets/instances/instance.h"
 
 namespace rowsets {
 
-// Of a line from 1 to the count, as far as it has been tracked.
+// Returns the state of a line from 1 to the count, as far as it has been tracked.
 inline uint32_t StateOfLine(_GrpInstS& list, uint32_t line) {
   return line == list.current_line && list.IsActive() ? list.state : VinstGetStateU(*list.rowset, line);
 }
@@ -28,13 +29,13 @@ class NamedLine {
   uint64_t changes_, bookmark_;
 };
 
-// An active list goes to line 0 without loading it. Its current line must have been saved. The fields are
+// Takes an active list to line 0 without loading that. Its current line must have been saved. The fields are
 // then free for values that belong to no line, until they become one: a new one by GinstExAppendLineF, or an
 // old one.
 void LeaveLine(_GrpInstS& list);
 ResultCode SaveAndLeaveLine(_GrpInstS& list);  // which is active then
-// The fields of an active list on line 0 become that line, in place of its values. It keeps its details, and
-// has yet to be stored.
+// Makes the fields of an active list on line 0 the values of that line, which is the current one then. It
+// keeps its details, and has yet to be stored.
 ResultCode TakeFieldsAsLine(_GrpInstS& list, uint32_t line);
 // Loads that line into an active list, without saving what the fields hold; the first one when it is gone.
 // The fields of an empty list are blanked.
@@ -44,13 +45,13 @@ ResultCode ReturnToLine(_GrpInstS& list, uint32_t line);
 // Unless it is `edited`, or a handler of the conversion's events edits it, nothing is converted once more.
 ResultCode StoreLoadedLine(_GrpInstS& list, bool edited);
 
-// For who makes instances, each of which becomes the active one of its group. At the end of the scope these
-// groups have their former instances again, where these still live.
+// Remembers which instances are active in some groups, while others are made and become active. At the end of
+// the scope the groups have their former instances again, where these still live.
 class KeptSelection {
  public:
   explicit KeptSelection(const KXGrp* group_or_null);
   explicit KeptSelection(_CardGrpS* top);  // the groups of its tree
-  // Those below the instance; and if it is active then, they show the details of its current line.
+  // The groups below the instance. If that is active at the end, they show the details of its current line.
   explicit KeptSelection(_GrpInstS& master);
   ~KeptSelection();
   KeptSelection(const KeptSelection&) = delete;

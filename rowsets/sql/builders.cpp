@@ -77,7 +77,7 @@ class Builder {
     }
   }
 
-  // Why nothing can be built, or 0.
+  // Returns why nothing can be built, or 0.
   ResultCode Obstacle() const {
     if (!group_) return kNotFound;
     return NameOf(table_).empty() ? kBadParameter : kSuccess;
@@ -91,7 +91,8 @@ class Builder {
     *text = text_.AllocText(true);
     return *text ? kSuccess : kOutOfMemory;
   }
-  // The same, unless the application has a statement of its own. Null `text`: nobody asks for it.
+  // Hands out the application's own statement if it has one, and else what `write` appends. `text` is null
+  // when nobody asks for it.
   template <class Write>
   ResultCode BuildStatement(_SpicingTextE which, char16_t** text, Write write) {
     if (!text) return kSuccess;
@@ -225,8 +226,8 @@ class Builder {
     return WholeKey(kNotFound);
   }
 
-  // The key columns that `moved` adds to those of its masters hold :O0, :O1 ... and get :N0, :N1 ..., by its
-  // key fields. Empty when this table does not have them.
+  // Writes an UPDATE of the key columns that `moved` adds to those of its masters: they hold :O0, :O1 ... and
+  // get :N0, :N1 ..., numbered like its key fields. Writes nothing when this table does not have them.
   ResultCode UpdateKeyOf(const KXGrp& moved) {
     const auto bind = [&](const char16_t* prefix, const _FldS& field) {
       uint32_t number = 0;
@@ -276,7 +277,7 @@ class Builder {
 
   void Name(const char16_t* name) { Append(siblings::SqlName(TextOrEmpty(name))); }
 
-  // In this group's table, also for a master's field.
+  // Returns the column that a field has in this group's table, also for a master's field.
   const char16_t* ColumnOf(_FldS& field) const {
     if (field.group != group_) return group_->CnvColNameToPhysPsz(field.column);
     const char16_t* column = field.column;
@@ -314,7 +315,7 @@ class Builder {
     }
   }
 
-  // The key fields of the masters and perhaps the group's own. Their columns are in `key_columns_`
+  // Visits the key fields of the masters and perhaps the group's own. Their columns are in `key_columns_`
   // afterwards.
   template <class Visit>
   ResultCode ForKeys(bool own_key, Visit visit) {
@@ -429,7 +430,7 @@ class Builder {
     return result;
   }
 
-  // One that the repository does not list has this name in the database, too.
+  // Writes a column of a join. One that the repository does not list has the same name in the database.
   void JoinColumn(const char16_t* qualifier, const char16_t* table, const char16_t* column) {
     Qualifier(qualifier);
     Name(PrgCnvColToPhysNamePsz(ModGetSysNamePsz(group_->GetModH()), table, column));

@@ -13,7 +13,7 @@ namespace {
 using Text = std::u16string_view;
 using platform::EqualNoCase;
 
-// Behind the quoted part or comment that begins there; the same place when none does.
+// Returns the place after the quoted part or comment that begins at `at`, or `at` when none does.
 size_t BehindInertPart(Text text, size_t at) {
   constexpr std::pair<Text, Text> kParts[] = {{u"'", u"'"}, {u"\"", u"\""}, {u"--", u"\n"}, {u"/*", u"*/"}};
   for (const auto& [opening, closing] : kParts) {

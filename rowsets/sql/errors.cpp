@@ -18,7 +18,7 @@ namespace {
 
 constexpr uint32_t kErrorTextSize = 256;
 
-// The application's message for a code, or null.
+// Returns the atom of the application's message for a code, or null.
 const char16_t* AtomOf(ResultCode code) {
   switch (code) {
     case kOutOfMemory:
@@ -66,8 +66,8 @@ std::u16string_view ColumnOf(_FldS& field) {
   return NameOf(column);
 }
 
-// The prompts of the fields whose columns the database has refused; of other columns their names. Empty for
-// a key that is there already, which needs no name.
+// Returns the prompts of the fields whose columns the database has refused, or the names of other columns.
+// Returns nothing for a key that is there already, which needs no name.
 std::u16string RefusedFields(const ErrorSource& source, ResultCode code) {
   const std::u16string names = siblings::NamesInRefusal(source.cursor, code);
   if (names.empty()) return {};
@@ -82,7 +82,8 @@ std::u16string RefusedFields(const ErrorSource& source, ResultCode code) {
   return prompts.empty() ? names : prompts;
 }
 
-// Empty where the database names nothing.
+// Returns the message for a code with the names of what was refused, or nothing where the database names
+// nothing.
 std::u16string TextWithNames(const ErrorSource& source, ResultCode code, const char16_t* atom) {
   constexpr TwoLanguages kColon = {u" : ", u": "};
   const std::u16string names = RefusedFields(source, code);
@@ -92,7 +93,8 @@ std::u16string TextWithNames(const ErrorSource& source, ResultCode code, const c
   return text + kColon.Now() + names + u".";
 }
 
-// What a handler has entered about the card or the group; about anything when there is neither.
+// Shows what a handler has entered in the error list about the card or the group, or about anything when
+// there is neither.
 void ShowEntryOfHandler(const ErrorSource& source) {
   const void *card = CardOf(source), *group = GroupOf(source);
   const KXErrors* errors = PrgGetErrorListH();
@@ -105,8 +107,8 @@ void ShowEntryOfHandler(const ErrorSource& source) {
   }
 }
 
-// "Name (CONTACT): why" of the first value in the line that a check refuses, among those that a form may show
-// or among the others. A number that the database gives is empty until then.
+// Returns "Name (CONTACT): why" for the first value in the line that a check refuses, among those that a form
+// may show or among the others. A number that the database gives is empty until then.
 std::u16string FirstInvalidValue(_GrpInstS* instance, bool hidden) {
   constexpr uint32_t kWithoutEvents = kCheckQuietly | kCheckNoCharacterEvent;
   if (!IsInstance(instance)) return {};
@@ -127,7 +129,8 @@ std::u16string FirstInvalidValue(_GrpInstS* instance, bool hidden) {
   return {};
 }
 
-// `named`: what the database says of it, or empty. A check of a value that the user sees says more.
+// Shows a failure for which the application has a message. `named` is what the database says of it, or empty.
+// A check of a value that the user sees says more.
 void ShowWordedFailure(const char16_t* atom, ResultCode code, _GrpInstS* instance,
                        const std::u16string& named) {
   std::u16string place = code == kInvalidValue ? FirstInvalidValue(instance, false) : u"";

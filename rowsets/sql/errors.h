@@ -19,13 +19,14 @@ struct ErrorSource {
 };
 
 void AddDbError(const ErrorSource& source, ResultCode code, const char16_t* message);
-// With the connection's last error as its message. Answers the code.
+// Adds an entry with the connection's last error as its message. Returns the code.
 ResultCode AddConnectionError(const ErrorSource& source, ResultCode code);
-// Answers 0 for the codes that the application words itself, else the code.
+// Enters a failure in the error list, and shows it if that is wanted. Returns 0 for the codes that the
+// application words itself, else the code.
 ResultCode ReportSqlError(const ErrorSource& source, ResultCode code, bool show);
-// Whether the application has a message of its own for the code, as for a duplicate key.
+// Tells whether the application has a message of its own for the code, as for a duplicate key.
 bool IsWorded(ResultCode code);
-// Those whose columns stand in what the database names in a refusal (siblings::NamesInRefusal).
+// Returns the fields whose columns stand in what the database names in a refusal (siblings::NamesInRefusal).
 std::vector<_FldS*> FieldsNamedIn(std::u16string_view names, const KXGrp* group);
 
 }  // namespace rowsets

@@ -1,6 +1,7 @@
 // What the database gives beside the columns that a save has written: computed fields, generated columns,
-// what triggers put in. The lines stay the same ones, with all that they still owe should the save be taken
-// back. What somebody else has changed in their rows comes along, since a computed value belongs to it.
+// what triggers put in. The lines stay the same ones, and still know what is to be saved again should the
+// save be taken back. What somebody else has changed in their rows comes along, since a computed value
+// belongs to it.
 #include <map>
 
 #include "rowsets/sql/statements.h"
@@ -15,7 +16,7 @@ namespace rowsets {
 
 namespace {
 
-// Neither the user nor the program writes it.
+// Tells whether the database gives the field its value, and neither the user nor the program does.
 bool IsGiven(const KXGrp& group, const _FldS& field) {
   if (field.Has(kAttrKey)) return false;
   if (field.Has(kAttrNotUpdated) && !field.Has(kAttrNotInMainTable)) return true;
@@ -34,7 +35,7 @@ bool HasGivenValuesBelow(const _CardGrpS& top) {
   return false;
 }
 
-// The rows of an active instance, whose lines are saved. Its fields are used for them.
+// Reads the rows of an active instance once more, whose lines are saved. Its fields are used for that.
 class RowsAgain {
  public:
   explicit RowsAgain(_GrpInstS& instance)
@@ -67,7 +68,7 @@ class RowsAgain {
     }
   }
 
-  // kBadHandle when a handler has deleted the instance.
+  // Puts the new values of its row into a line. Returns kBadHandle when a handler has deleted the instance.
   ResultCode PutInto(uint32_t line) {
     if (LoadLine(instance_, line, false) || instance_.state != kLineUnchanged) return kSuccess;
     Key key = KeyInFields();
@@ -87,7 +88,7 @@ class RowsAgain {
   }
 
  private:
-  // Answers whether it is another value.
+  // Gives a field the value that its row has now. Returns whether it is another one.
   bool TakeNews(uint32_t row, _FldS& field) {
     const std::span<const uint8_t> bytes = field.Value().Bytes();
     const std::vector<uint8_t> former(bytes.begin(), bytes.end());
@@ -115,7 +116,8 @@ class RowsAgain {
   const std::unique_ptr<_GrpInsVS, void (*)(_GrpInsVS*)> rows_;
   _DbConnectS* connection_ = nullptr;
   std::map<Key, uint32_t> numbers_;
-  Key shared_key_;  // what all rows have of it. New lines may leave out the key of their master
+  // The parts that are the same in all rows. New lines may leave out the key of their master.
+  Key shared_key_;
   std::vector<_FldS*> given_, others_;
 };
 

@@ -29,7 +29,7 @@ std::u16string Numbered(char16_t letter, size_t number) {
   return name += platform::Utf16(std::to_string(number));
 }
 
-// With the INSERT and DELETE that the kernel has made, which a moved row does without.
+// Tells whether the kernel may move rows. It does without INSERT and DELETE then, so these must be its own.
 bool IsMovable(const Write& write) {
   const Statements& sql = write.sql;
   if (sql.table) return !(sql.given & (kSqlCmdInsert | kSqlCmdDelete)) && !sql.table->KeyUpdate().empty();
@@ -45,7 +45,7 @@ bool IsMovable(const Write& write) {
   return true;
 }
 
-// Of a key that no row has, the n-th to try. False when there is none.
+// Makes the n-th value to try for a key that no row has. Returns false when there is none left.
 bool PutFreeValue(const _FldS& field, uint32_t n, uint32_t lines, std::vector<uint8_t>& slot) {
   if (field.Type().db_content == Content::kPacket) {
     const auto count_down = [](uint32_t from, uint32_t by) { return static_cast<uint16_t>(from - by); };
@@ -123,7 +123,7 @@ bool RowMover::Move(const LineKey& from, const LineKey& to) {
                    value.whole ? &*value.whole : nullptr);
     }
   }
-  // Asked first: who finds a row under the new key later could not tell whose it is.
+  // This is asked first: who finds a row under the new key later could not tell whose it is.
   bool is_there = false;
   if (!FindRow(old_values, is_there) || !write_.Check(is_there ? kSuccess : kBadRecord)) return false;
   const cards::PathShown path(write_.instance);  // a handler may have moved a master
@@ -170,8 +170,8 @@ bool RowMover::FindFreeKey(const LineKey& taken, LineKey& free) {
 
 namespace {
 
-// Details may show the columns of their master's key in fields of their own. Their rows have the new key
-// already.
+// Puts the new key of a master into those fields of its details that show its columns. Their rows have the
+// new key already.
 void ShowKeyBelow(const KXGrp& master, _GrpInstS& details) {
   std::vector<std::pair<const _FldS*, _FldS*>> shown;
   for (const _FldS& key : FieldsOf(&master, kOnlyKeys)) {
@@ -188,7 +188,7 @@ void ShowKeyBelow(const KXGrp& master, _GrpInstS& details) {
     if (LoadLine(details, line, false)) break;
     if (details.state == kLineDeleted) continue;
     for (const auto& [key, field] : shown) {
-      if (FldIsValNullB(field)) continue;  // of a new line
+      if (FldIsValNullB(field)) continue;  // it is a new line
       const Slot value = key->DbValue();
       field->DbValue().Put(value.data, value.width);
       FldSetDbValFetchedV(field);
@@ -241,7 +241,8 @@ bool MovedRows::AreMovable() {
   return *are_movable_;
 }
 
-// Handlers may renumber lines while others are deleted, and delete them.
+// Notes the rows of new lines anew when the list has changed: handlers may renumber lines while others are
+// deleted, and delete them.
 void MovedRows::FollowList() {
   _GrpInstS& list = write_.instance;
   if (list.new_lines.empty() || !AreMovable() || changes_ == list.rowset->changes) return;
@@ -290,7 +291,7 @@ bool MovedRows::Move(Row& row, const LineKey& to) {
 bool MovedRows::ReadNewKeys() {
   _GrpInstS& list = write_.instance;
   for (auto& [bookmark, row] : rows_) {
-    // A handler has deleted the line, and the row that was to become it is still there.
+    // When the line is gone, a handler has deleted it, and the row that was to become it is still there.
     const uint32_t line = GinstGetLineIndexFromBookmarkU(&list, bookmark);
     if (!write_.Check(line ? GinstExSelLineF(&list, line, 0, 0) : kBadRecord)) return false;
     RememberKey(list);

@@ -16,19 +16,21 @@ class RowMover {
  public:
   explicit RowMover(Write& write) : write_(write) {}
 
-  // False also after a failure; then, and before it was asked, the rest is not for use.
+  // Tells whether rows can be moved, and prepares it. Returns false also after a failure. The other functions
+  // may be used only after it has returned true.
   bool CanMove();
   bool Move(const LineKey& from, const LineKey& to);  // kBadRecord when there is no such row
-  // One that no row has, to be used for a moment. kReferentialIntegrity when none is found.
+  // Finds a key that no row has, to be used for a moment. Fails with kReferentialIntegrity when there is
+  // none.
   bool FindFreeKey(const LineKey& taken, LineKey& free);
-  // What tells the rows of one master apart.
+  // Returns the part of a key that tells the rows of one master apart.
   std::string OwnPartOf(const LineKey& key);
 
  private:
   struct Value {
     uint32_t type, width;
     std::vector<uint8_t> bytes;
-    std::optional<std::vector<uint8_t>> whole = {};  // of a cut one (zqkrnl/fldcut.h)
+    std::optional<std::vector<uint8_t>> whole = {};  // of a value that was cut (zqkrnl/fldcut.h)
   };
   using Values = std::vector<Value>;  // of the key fields
 
@@ -38,29 +40,30 @@ class RowMover {
   Write& write_;
   siblings::JointUpdate update_;
   std::u16string find_;            // a SELECT of the row that has the key :O0, :O1 ...
-  std::vector<bool> is_own_part_;  // of the key fields: named there
+  std::vector<bool> is_own_part_;  // for each key field, whether it is named there
   bool is_open_ = false;
 };
 
-// The row of the record, or of a line that was written already: to the key that somebody has given it since.
+// Moves the row of the record, or of a line that was written already, to the key that somebody has given it
+// since.
 bool FollowKey(Write& write);
-// The details of the line in the fields may show its key in fields of their own.
+// Shows the new key of the line in the fields in its details, which may have fields of their own for it.
 void ShowNewKeyBelow(_GrpInstS& moved);
-// Before it is deleted.
+// Puts the key that its row has back into the fields of a line, before the row is deleted.
 bool ReturnToKeyOfRow(Write& write);
 
-// Of a list that is being written: those of new lines.
+// The rows of a list that is being written whose lines have got another key, and are new lines since.
 class MovedRows {
  public:
   explicit MovedRows(Write& write) : write_(write), mover_(write) {}
 
-  // Whether the row of the deleted line in the fields only goes on under another key. It is that of the new
-  // line from then on.
+  // Tells whether the row of the deleted line in the fields only goes on under another key. The row is that
+  // of the new line from then on.
   bool KeepRow();
   bool MoveAll();
-  // That of the current line alone, if it has one, and those that have to make room for the line.
+  // Moves the row of the current line alone, if it has one, and those that have to make room for the line.
   bool MoveForCurrentLine();
-  // The row of a line that got another key too late for this save waits for the next one.
+  // Tells whether a line must wait for the next save, since it got another key too late for this one.
   bool MustWait(uint64_t line);
 
  private:
@@ -81,7 +84,7 @@ class MovedRows {
   Write& write_;
   RowMover mover_;
   std::optional<bool> are_movable_ = {};
-  std::optional<uint64_t> changes_ = {};           // of the list, that are known here
+  std::optional<uint64_t> changes_ = {};           // the changes of the list that are known here
   std::map<uint64_t, Row> rows_;                   // by the bookmarks of their lines
   std::unordered_map<std::string, Row*> holders_;  // by the keys that they have at first
 };

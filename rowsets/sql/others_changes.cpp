@@ -16,7 +16,7 @@ namespace {
 
 constexpr size_t kMostShown = 600;  // characters of all values in the message
 
-// A db form with the blanks of its field's, and room for a terminator.
+// A db form, filled up with blanks as its field has it, and with room for a terminator.
 class DbForm {
  public:
   DbForm(const _FldS& field, std::span<const uint8_t> bytes)
@@ -30,7 +30,8 @@ class DbForm {
     }
   }
   const Slot& slot() const { return slot_; }
-  // As it is stored where it can't be shown, such as a choice that the list lacks: that is no blank.
+  // Returns the screen form, or the value as it is stored where it can't be shown, such as a choice that the
+  // list lacks: that is no blank.
   std::u16string ShownIn(const _FldS& field) const {
     WorkText shown(field.value_size);
     const bool is_shown = DbToScreen(FormatOf(field), slot_, shown.AsSlot()) == kSuccess;
@@ -42,7 +43,8 @@ class DbForm {
   const Slot slot_;
 };
 
-// Of a value that was sent, the database may write the letters or blanks another way, as in JSON.
+// Compares two texts without their blanks and in any case of letters: the database may write a value that was
+// sent in another way, as in JSON.
 bool ReadAlike(std::u16string one, std::u16string other) {
   std::erase(one, u' ');
   std::erase(other, u' ');
@@ -99,11 +101,11 @@ std::u16string MessageOf(const std::vector<TypedColumn>& changes) {
   return kChanged.Now() + names + kAllTheirs.Now() + values + u"\r" + kSaveAllAgain.Now();
 }
 
-// Of those that the UPDATE sets in the current line.
+// Returns the columns that a person has typed into, of those that the UPDATE sets in the current line.
 std::vector<TypedColumn> TypedColumnsOf(_GrpInstS& instance, const FieldSet& fields,
                                         std::u16string_view update) {
   std::vector<TypedColumn> columns;
-  // Nor is a row asked that has just got another key.
+  // A row that has just got another key is not asked.
   if (instance.distrusts_row_marks || instance.state == kLineInserted) return columns;
   for (const _FldS* field : fields) {
     if (!field->stored.IsTyped() || field->Has(kAttrKey) || !Binds(update, *field)) continue;
@@ -164,7 +166,7 @@ void KeepReadValues(_GrpInstS& instance) {
   std::vector<uint8_t> line;
   _GrpInsVS& storage = instance.Storage();
   if (!is_new || VinstCopyPackedF(storage, instance.StoredLine(), line)) return;
-  // One that was given may leave columns out.
+  // A SELECT that was given may leave columns out.
   const bool reads_all = !instance.card_group || !(instance.card_group->given_statements & kSqlCmdSelect);
   const LineLayout& layout = *storage.packing.layout;
   std::vector<PackedField> parts(layout.fields.size());

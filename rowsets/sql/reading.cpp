@@ -24,7 +24,7 @@ namespace {
 constexpr uint32_t kFetchedLineNotSaved = Place(Module::ginstdb, 10),
                    kNotSelected = Place(Module::ginstdb, 11);
 
-// The details of the current line of an active instance.
+// Reads the details of the current line of an active instance.
 ResultCode ReadChildren(_GrpInstS& instance) {
   const InstanceRef living(instance);
   for (uint32_t slot = 0; slot < instance.child_count && instance.HasCurrentLine(); ++slot) {
@@ -76,7 +76,8 @@ ResultCode FetchRecord(_GrpInstS& record, _FVSqlS* cursor, Form* form, bool show
   return living ? ReadChildren(record) : kBadHandle;
 }
 
-// With details that belong to it (FindsSameRow).
+// Reads a record with its details. All is read again when somebody has changed the row meanwhile, so that
+// they belong together (FindsSameRow).
 ResultCode ReadRecord(_GrpInstS& record, _FVSqlS* cursor, Form* form, bool show) {
   if (record.child_count == 0) return FetchRecord(record, cursor, form, show);
   const InstanceRef living(record);
@@ -89,13 +90,13 @@ ResultCode ReadRecord(_GrpInstS& record, _FVSqlS* cursor, Form* form, bool show)
   return result;
 }
 
-// The rows of one cursor, into an active list.
+// Fetches the rows of one cursor into an active list.
 class ListFetch {
  public:
   ListFetch(_GrpInstS& list, _FVSqlS* cursor, Form* form, bool show)
       : list_(list), living_(list), cursor_(cursor), form_(form), show_(show) {}
 
-  // kNotFound when no line came of it.
+  // Returns kNotFound when no line was added.
   ResultCode Run(bool append, bool all) {
     if (ResultCode result = append ? SaveCurrentLine() : DropLines()) return result;
     if (!cursor_) return kSuccess;
@@ -143,7 +144,8 @@ class ListFetch {
     return true;
   }
 
-  // Details that belong to no line. None may be left out.
+  // Tells whether these are details that belong to no line, and are only read to be deleted. None may be left
+  // out.
   bool IsReadToBeDeleted() const { return list_.card_group && list_.card_group->father && !list_.father; }
 
   const void* EventObject() { return form_ ? static_cast<void*>(form_) : &list_; }
@@ -202,7 +204,7 @@ class ListFetch {
     return Reselect(living_);
   }
 
-  // Whatever handlers have put into it counts as read.
+  // Saves a new line. Whatever handlers have put into it counts as read.
   ResultCode SaveAsUnchanged(const HeldLine& line) {
     ResultCode result = line.Resume();
     if (result == kNotFound) return SaveCurrentLine();  // a handler has deleted it
@@ -224,7 +226,7 @@ class ListFetch {
     return answer;
   }
 
-  // All lines are saved by now.
+  // Makes a line the current one. All lines are saved by now.
   ResultCode ShowLine(uint32_t line) {
     const uint32_t last = list_.line_count;
     line = std::min(line, last);
@@ -304,7 +306,7 @@ ResultCode ReadLines(const Statements& sql, _GrpInstS& instance, void* given_for
           cursor ? DbAssocGrpF(cursor, instance.GroupName(), kSearchListedThenAll, show) : 0) {
     ReportSqlError({sql.connection, living.Get(), nullptr, cursor}, result, show);
     VarSetErrCodeV(result);
-    return result == kNotFound ? kNameNotFound : result;  // which would pass for a missing row
+    return result == kNotFound ? kNameNotFound : result;  // kNotFound would pass for a missing row
   }
   if (ResultCode result = Reselect(living)) return result;
 

@@ -41,8 +41,8 @@ void NoteKey(_GrpInstS& instance, Save::Line& line) {
   if (has_new_row && instance.HasDeletedList()) line.key = KeyInFields(instance);
 }
 
-// The deleted lines that the reset is about to drop, where they stay in their places until then. A save that
-// has reached only some of them knows which.
+// Returns the deleted lines that the reset is about to drop, where they stay in their places until then. A
+// save that has reached only some of them knows which.
 std::vector<uint32_t> FindLinesToDrop(_GrpInstS& list) {
   std::vector<uint32_t> lines;
   const auto add = [&](uint32_t line) {
@@ -125,8 +125,8 @@ void SendAgain(const KXGrp& group, const Save::Fields* sent) {
   }
 }
 
-// Whether the line in the fields has anything to save, which handlers may have written. A number that the
-// database gave is nothing.
+// Tells whether the line in the fields has anything to save, which handlers may have written. A number that
+// the database gave is nothing.
 bool HoldsChangedValues(const KXGrp& group) {
   for (const _FldS& field : FieldsOf(&group, kSkipOutOfLine)) {
     if (field.state & kValChanged && !field.Has(kAttrAutoIncrement)) return true;
@@ -179,7 +179,7 @@ bool TakeDeletion(_GrpInstS& list, uint32_t entry) {
   return true;
 }
 
-// The db forms of the key in a whole line.
+// Returns the db forms of the key in a whole line.
 std::string KeyInLine(const KXGrp& group, const uint8_t* line) {
   std::string key;
   for (const _FldS& field : FieldsOf(&group)) {
@@ -295,7 +295,7 @@ void ReturnList(_GrpInstS& list, Save& save) {
   if (!living || !has_same_fields) return;
   for (const auto& [bookmark, line] : save.new_lines) {
     const uint32_t number = GinstGetLineIndexFromBookmarkU(&list, bookmark);
-    if (number && StateOfLine(list, number) == kLineInserted)  // else it was deleted since
+    if (number && StateOfLine(list, number) == kLineInserted)  // otherwise it was deleted since
       list.new_lines[bookmark] = line;
   }
 }
@@ -316,7 +316,7 @@ void Return(_GrpInstS& instance, Save& save) {
   instance.IsVertical() ? ReturnRecord(instance, save) : ReturnList(instance, save);
 }
 
-// Whether all below the instance lies in its own database.
+// Tells whether all below the instance lies in the same database as the instance itself.
 bool ShareConnection(const _GrpInstS& top) {
   for (const _CardGrpS& detail : cards::TreeOf(top.card_group)) {
     if ((detail.connection ? detail.connection : DbDataConnH()) != ConnectionOf(top)) return false;
@@ -324,7 +324,7 @@ bool ShareConnection(const _GrpInstS& top) {
   return true;
 }
 
-// Whether a new line was renumbered there and back. Its details in another database fit it as they are.
+// Tells whether a new line was renumbered there and back. Its details in another database fit it as they are.
 bool HasFormerKey(const _GrpInstS& list, uint64_t line) {
   const auto row = list.new_lines.find(line);
   return row != list.new_lines.end() && row->second.read == row->second.key;

@@ -14,22 +14,22 @@ namespace rowsets {
 // from the fields as they are.
 ResultCode ReadDelayedChild(_GrpInstS* child);
 
-// The kernel's own UPDATE, for some fields only. Empty when it never sets any of them.
+// Builds the kernel's own UPDATE for some fields only. It is empty when the kernel never sets any of them.
 using FieldSet = std::vector<const _FldS*>;
 ResultCode BuildUpdate(_CardGrpS* card_group, const char16_t* group, const char16_t* ancestors,
                        const FieldSet& fields, char16_t** update);
 
-// Whether the kernel's UPDATE, or the given one, would write a value that has not been sent.
+// Tells whether the kernel's UPDATE, or the given one, would write a value that has not been sent.
 bool HoldsUnsentValues(const _GrpInstS& instance);
 
-// Whether the definitions tell of values that the database gives (given_values.cpp).
+// Tells whether the definitions name values that the database gives (given_values.cpp).
 bool HasGivenValues(const KXGrp& group);
-// Behind a save of the tree and its reset: these values.
+// Reads these values for the rows of a tree, after its save and reset.
 void ReadGivenValues(_GrpInstS& top);
 
-// The UPDATE that follows when a row of `moved` gets another key, in the table of that group or of one below
-// it: :O0, :O1 ... are the old values of its key fields, :N0, :N1 ... the new ones. Empty when the table does
-// not hold that key.
+// Builds the UPDATE that is needed when a row of `moved` gets another key, in the table of that group or of
+// one below it: :O0, :O1 ... are the old values of its key fields, :N0, :N1 ... the new ones. It is empty
+// when the table does not hold that key.
 ResultCode BuildKeyUpdate(_CardGrpS& card_group, const KXGrp& moved, std::u16string& text);
 
 }  // namespace rowsets

@@ -15,7 +15,8 @@ namespace {
 
 constexpr uint32_t kLineNotSaved = Place(Module::ginstdb, 2);
 
-// Of an instance whose masters are in their fields.
+// Tells whether a master of the instance is deleted, or has got another key since it was written. The masters
+// are in their fields.
 bool HasMovedMaster(const _GrpInstS& instance) {
   for (_GrpInstS* master = instance.father; master; master = master->father) {
     if (master->state == kLineDeleted || HasLaterKey(*master)) return true;
@@ -30,7 +31,7 @@ bool IsBelowItsMasters(const _GrpInstS& instance) {
   return true;
 }
 
-// With the lines that lead to it in their fields, wherever handlers go meanwhile.
+// Runs `work` while the lines that lead to the detail stay in their fields, wherever handlers go meanwhile.
 template <class Work>
 bool OnPath(_GrpInstS& detail, Work work) {
   if (!detail.father) return work();
@@ -100,7 +101,7 @@ bool Write::Execute(_FVSqlS* cursor) {
   }
   const FieldsInUse line(instance);
   return OnPath(instance, [&] {
-    // One that leaves again whenever it is brought back is refused: the row may be another master's.
+    // A master that is left again whenever it is brought back is refused: the row may be another master's.
     const auto check = [&] { return Check(IsBelowItsMasters(instance) ? kSuccess : kInUse); };
     return check() && ExecuteAndReport(cursor) && check();
   });
@@ -116,12 +117,13 @@ std::u16string FromOf(std::u16string_view update) {
   return text;
 }
 
-// Where the table has no such key, other rows would be changed, or go, together with this one.
+// Fails when the statement has reached several rows: where the table has no such key, others would be changed
+// or deleted together with this one.
 bool Write::ReachesNoOtherRow(_FVSqlS* cursor) {
   return Report(cursor, DbRowsU(cursor) > 1 ? kAlreadyExists : kSuccess);
 }
 
-// Where a trigger writes instead, or skips the row, no row was changed that is there all the same.
+// When no row was changed, it may be there all the same: a trigger may write in its place, or skip the row.
 bool Write::ExecuteUpdate(_FVSqlS* cursor, const std::u16string& text) {
   if (!cursor) return Check(kSuccess);
   if (!Execute(cursor)) return false;
@@ -195,12 +197,12 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
     const uint64_t lost_works = siblings::CountLostWorks(none.connection);
     const cards::PathShown path_again(*instance);  // the handler may have moved a master
     const bool is_whole = write.Check(path_again.result()) && write.Take(work(*instance, show));
-    // Also when only its details had changed, or nothing.
+    // It awaits its reset also when only its details had changed, or nothing.
     if (is_whole && events.before != kEventBeforeCardDelete && !instance->AwaitsReset())
       AwaitReset(*instance);
     siblings::VarSetErrCodeV(write.outcome.status);
     if (!write.outcome.status) raise(events.after);
-    // A handler has taken back what was written before.
+    // A handler may have taken back what was written before.
     if (!write.outcome.status && siblings::CountLostWorks(none.connection) != lost_works)
       write.Report(nullptr, kSqlExecuteError);
     // The caller rolls back, and what is edited then has no rows of this write.

@@ -20,24 +20,28 @@ namespace rowsets {
 class LineTable {
  public:
   virtual ~LineTable() = default;
-  // As BuildUpdate and BuildKeyUpdate.
+  // These return what BuildUpdate and BuildKeyUpdate build for a card group.
   virtual std::u16string UpdateOf(const FieldSet& fields) const = 0;
   virtual std::u16string KeyUpdate() const = 0;
-  // What is no field of the line. Before each execution; inputs that the text does not have are no failure.
+  // Binds the inputs that are no fields of the line. It is called before each execution. Inputs that the text
+  // does not have are no failure.
   virtual ResultCode Bind(_FVSqlS* cursor) const = 0;
 };
 
-// An empty text runs nothing. They are copies, since handlers may give a card group others.
+// The statements for an instance. An empty text runs nothing. They are copies, since handlers may give a card
+// group others.
 struct Statements {
   explicit Statements(_DbConnectS* connection_or_null)
       : connection(connection_or_null ? connection_or_null : DbDataConnH()) {}
-  // Those that the mask names (kSqlCmdSelect ...).
+  // Takes those of a card group that the mask names (kSqlCmdSelect ...).
   Statements(const _CardGrpS& card_group, uint32_t mask);
 
   _DbConnectS* connection;
-  bool bind_masters = false;         // their keys, and so reach no other rows than those of the instance
+  // They bind the masters' keys, and so reach no other rows than those of the instance.
+  bool bind_masters = false;
   const LineTable* table = nullptr;  // of lines without a card group. Their caller words the usual failures
-  uint32_t given = ~0u;  // kSqlCmdSelect ...: not made by the kernel. Nobody judges how many rows they reach
+  // Those that the kernel has not made (kSqlCmdSelect ...). Nobody judges how many rows they reach.
+  uint32_t given = ~0u;
   std::u16string select, insert, update, remove;
 };
 inline _DbConnectS* ConnectionOf(const _GrpInstS& instance) {
@@ -45,7 +49,7 @@ inline _DbConnectS* ConnectionOf(const _GrpInstS& instance) {
   return own ? own : DbDataConnH();
 }
 
-// Of an exported operation.
+// Lives as long as an exported operation on the database.
 class DatabaseCall {
  public:
   DatabaseCall() { PrgClearErrorListV(); }
@@ -55,7 +59,8 @@ class DatabaseCall {
   UnshownValues unshown_values_;  // of all rows
 };
 
-// Leaves the cursor closed for an empty text. A failure is in the error list then. A SELECT runs at once.
+// Opens a statement, but leaves the cursor closed for an empty text. A failure is in the error list then. A
+// SELECT runs at once.
 ResultCode OpenStatement(siblings::DbCursor& cursor, const Statements& sql, const std::u16string& text,
                          _GrpInstS& instance, bool show);
 
@@ -65,13 +70,15 @@ inline ResultCode RaiseEvent(uint32_t event, const void* object, const void* arg
 
 inline const void* LineArgument(_GrpInstS& instance) { return AsArgument(GinstGetCurLineU(&instance)); }
 
-// With that SELECT, into the instance, which is active afterwards. kNotFound only for a record without a row.
+// Reads the rows of the SELECT into the instance, which is active afterwards. Returns kNotFound only for a
+// record without a row.
 ResultCode ReadLines(const Statements& sql, _GrpInstS& instance, void* form, bool append, bool show);
 
-// Before new rows come. Also of pending work that is taken back later, nobody has typed anything since.
+// Forgets the saves of an instance and what its rows held, before new rows are read. Should a pending save be
+// taken back later, the new lines have nothing to save again.
 void ForgetFormerRows(_GrpInstS& instance);
-// Around the fetch of a row, which marks what it fetches. Columns that the SELECT leaves out stay as they
-// are, too.
+// These are called around the fetch of a row, which marks what it fetches. Columns that the SELECT leaves out
+// keep their values, and are marked, too.
 inline void ExpectRow(KXGrp& group) {
   for (_FldS& field : FieldsOf(&group)) field.stored.AwaitRow();
 }
@@ -79,7 +86,8 @@ inline void TakeFetchedRow(KXGrp& group) {
   for (_FldS& field : FieldsOf(&group)) field.stored.Settle(RowMark::kFetched);
 }
 
-// What follows the columns in a SELECT that finds the row of an UPDATE of the kernel, with the same inputs.
+// Returns what follows the columns in a SELECT that finds the row of an UPDATE of the kernel, with the same
+// inputs.
 std::u16string FromOf(std::u16string_view update);
 inline std::u16string FindRowOf(std::u16string_view update) { return u"SELECT 1" + FromOf(update); }
 
@@ -90,7 +98,7 @@ struct Outcome {
   ResultCode status = kSuccess, result = kSuccess;
 };
 
-// The writing of one instance. Each step answers whether the work goes on, and keeps the first failure. A
+// The writing of one instance. Each step returns whether the work goes on, and keeps the first failure. A
 // step that succeeds leaves the instance alive.
 class Write {
  public:
@@ -98,12 +106,14 @@ class Write {
       : instance(written), sql(statements), show(show_errors), living(written), deletes_all(deletes_tree) {}
 
   bool Check(ResultCode code) { return Take(Outcome::Failure(code)); }
-  bool Take(const Outcome& other);  // as of a detail
+  bool Take(const Outcome& other);  // such as that of a detail
 
   bool Open(siblings::DbCursor& cursor, const std::u16string& text);
-  // Also false, without a failure, when a handler has given a master another key. What is left waits then.
+  // Runs a statement. Returns false, without a failure, also when a handler has given a master another key.
+  // What is left waits for the next save then.
   bool Execute(_FVSqlS* cursor_or_null);
-  // Of a SELECT of that row, whose other inputs `bind` binds.
+  // Finds out whether a row is there. `text` is a SELECT of it, and `bind` binds those of its inputs that are
+  // no fields.
   template <class Bind>
   bool FindRow(const std::u16string& text, Bind bind, bool& is_there) {
     siblings::DbCursor row;
@@ -113,19 +123,20 @@ class Write {
     is_there = DbFetchF(row) != kNotFound;
     return true;
   }
-  // Of the line in the fields, with the text of the cursor. kBadRecord when the row is gone; here and for a
-  // DELETE kAlreadyExists when there are several with its key.
+  // Runs the UPDATE of the line in the fields; `text` is that of the cursor. Fails with kBadRecord when the
+  // row is gone, and with kAlreadyExists when there are several with its key. So does a DELETE.
   bool ExecuteUpdate(_FVSqlS* cursor_or_null, const std::u16string& text);
-  // One that is gone already is done. But "=" finds no row by an empty key part: kBadRecord then.
+  // Runs the DELETE of the line in the fields. That the row is gone already is no failure. But "=" finds no
+  // row by an empty key part, which fails with kBadRecord.
   bool ExecuteDelete(_FVSqlS* cursor_or_null);
   bool ReachesNoOtherRow(_FVSqlS* cursor);
 
-  // A refusal is reported and becomes the status.
+  // Raises an event. A refusal is reported and becomes the status.
   bool Raise(uint32_t event, const void* argument = nullptr);
   // The same; the instance is active and on its line again afterwards.
   bool RaiseOnLine(uint32_t event, const void* argument);
 
-  // Selects the lines of a list that `is_wanted`, in turn, and calls `visit` once for each while it answers
+  // Selects the lines of a list that `is_wanted`, in turn, and calls `visit` once for each while it returns
   // true. Handlers may add, delete and sort lines.
   template <class Filter, class Visit>
   bool ForLines(Filter is_wanted, Visit visit) {
@@ -143,7 +154,7 @@ class Write {
   template <class Visit>
   bool VisitLine(const HeldLine& position, Visit visit) {
     if (!Check(GinstExSelLineF(&instance, position.Number(), 0, 0))) return false;
-    // Unless a handler of the selection has deleted it. He may also have gone to another one.
+    // A handler of the selection may have deleted the line, or gone to another one.
     if (position.Number() && !(Check(position.Resume()) && visit())) return false;
     return Check(Reselect(living));
   }
@@ -159,18 +170,18 @@ class Write {
     if (position.Number()) Expect(position.Resume(), Place(Module::ginstdb, 1));
   }
   bool SaveCurrentLine();
-  // Of an execution, which is told.
+  // Takes the result of an execution, and tells of a failure.
   bool Report(_FVSqlS* cursor, ResultCode code);
   bool ExecuteAndReport(_FVSqlS* cursor);
 
-  // False, with a message, when the text would reach other rows than that of one line of a list.
+  // Returns false, with a message, when the text would reach other rows than that of one line of a list.
   bool RequireKey(const std::u16string& text);
 
   _GrpInstS& instance;
   const Statements& sql;
   const bool show;
   const InstanceRef living;
-  const bool deletes_all;  // with the master, as it was
+  const bool deletes_all;  // all lines go with their master, as it was
   // Whether a statement can wait for another row to give up a value. It `must_wait` then, which is no
   // failure, and `taken_columns` names those of the value, if the database does.
   bool can_wait = false, must_wait = false;
@@ -178,8 +189,8 @@ class Write {
   Outcome outcome;
 };
 
-// Before another save: what a rollback has taken back is to be saved again, and the rest gets the reset that
-// its host has left out. kBadHandle when the instance is gone.
+// Settles an earlier save before another one: what a rollback has taken back is to be saved again, and the
+// rest gets the reset that the host has left out. Returns kBadHandle when the instance is gone.
 ResultCode SettleEarlierSave(_GrpInstS& top);
 
 // ---- Passes
@@ -194,10 +205,10 @@ bool DeleteCurrentLine(Write& write, _FVSqlS* cursor, MovedRows& moved);
 bool DeleteRemovedLines(Write& write, _FVSqlS* cursor, MovedRows& moved);
 
 // The frame of an exported write of a card's instance: its two events and the path of its masters around
-// `work`. Answers the result.
+// `work`. Returns the result.
 struct CardEvents {
   uint32_t before, after;
-  bool of_line = false;  // they get the current line, and a refusal is only answered
+  bool of_line = false;  // they get the current line, and a refusal is only returned
 };
 ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show, CardEvents events,
                              Outcome (*work)(_GrpInstS& instance, bool show));

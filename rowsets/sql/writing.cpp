@@ -54,7 +54,8 @@ Outcome InsertCardGroup(_GrpInstS& instance, bool show) {
   return InsertLines(instance, Statements(*instance.card_group, kSqlCmdInsert), show);
 }
 
-// Lines that were written already, and await their reset, are not inserted once more.
+// Begins the save of an instance, or goes on with it. In a card, lines that were written already and await
+// their reset are not inserted once more.
 void BeginWrite(Write& write) {
   if (!write.sql.bind_masters) {
     write.instance.IsHorizontal() ? ForgetSent(write.instance) : write.instance.sent.reset();
@@ -64,7 +65,7 @@ void BeginWrite(Write& write) {
   write.instance.sent->edits = write.instance.edits;
 }
 
-// Of the current line; those that were not read have nothing to write.
+// Writes the details of the current line. Those that were not read have nothing to write.
 bool WriteChildren(Write& write, Outcome (*work)(_GrpInstS& child, bool show)) {
   if (write.instance.child_count == 0) return true;
   const HeldLine position(write.instance);
@@ -82,7 +83,7 @@ void EndWrite(const Write& write) {
   if (write.living) GinstRedrawValV(write.instance);
 }
 
-// Whether nobody has given an UPDATE.
+// Tells whether the kernel builds the UPDATE, since nobody has given one.
 bool BuildsUpdate(const Write& write) { return !(write.sql.given & kSqlCmdUpdate); }
 
 struct OwnUpdate {
@@ -90,13 +91,14 @@ struct OwnUpdate {
   DbCursor cursor;
 };
 
-// One whose UPDATE was refused, since another row still has a value that it wants.
+// A line whose UPDATE was refused, since another row still has a value that it wants.
 struct WaitingLine {
   uint64_t bookmark;
   std::vector<std::pair<size_t, std::u16string>> wants;  // after their lengths, which puts 9 before 10
 };
 
-// Opened for what is known to have changed, or later for what handlers change on the way.
+// The statements of a write. They are opened for what is known to have changed, or later for what handlers
+// change on the way.
 struct Cursors {
   bool OpenForInsert(Write& write) { return insert || write.Open(insert, write.sql.insert); }
   bool OpenForUpdate(Write& write) {
@@ -113,7 +115,7 @@ struct Cursors {
   std::map<FieldSet, OwnUpdate> own_updates;  // by what they set
 };
 
-// Whatever the fields hold then is what the statement has written.
+// Notes, after a statement has run, that it has written what the fields hold.
 void NoteSentValues(_GrpInstS& instance) {
   for (_FldS& field : FieldsOf(instance.group)) {
     if (field.stored.mark() != RowMark::kInRow) field.stored.Send();
@@ -126,7 +128,7 @@ bool ExecuteUpdate(Write& write, _FVSqlS* cursor, const std::u16string& text) {
   return true;
 }
 
-// What somebody has written since then.
+// Returns the fields that somebody has written into since the line was sent.
 FieldSet UnsentValues(const KXGrp& group) {
   FieldSet fields;
   for (const _FldS& field : FieldsOf(&group)) {
@@ -135,7 +137,8 @@ FieldSet UnsentValues(const KXGrp& group) {
   return fields;
 }
 
-// A save that fails takes them back.
+// Puts stamps, such as the time, into the fields that want them on this occasion. A save that fails takes
+// them back.
 bool Stamp(Write& write, uint32_t occasion, uint32_t attribute) {
   _GrpInstS& instance = write.instance;
   NoteLine(instance);
@@ -194,7 +197,8 @@ bool SetColumns(Write& write, Cursors& cursors, const FieldSet& fields) {
          ExecuteUpdate(write, update.cursor, update.text);
 }
 
-// Handlers of that may write into other fields, which a statement might have taken already.
+// Converts all values before the statement takes the first one: handlers of the conversion may write into
+// other fields.
 bool ConvertValues(Write& write) {
   if (!siblings::SptIsEventEnabledB(kEventFldValueToDb)) return true;
   const FieldsInUse line(write.instance);
@@ -211,7 +215,8 @@ bool UpdateRow(Write& write, Cursors& cursors) {
   return ConvertValues(write) && SetColumns(write, cursors, ValuesToSend(write.instance));
 }
 
-// A handler may have given a line another key. It is a new one then, whose row moves later.
+// Tells whether the current line is still a changed one. When a handler has given it another key it is a new
+// one, whose row moves later.
 bool IsStillChanged(Write& write) {
   _GrpInstS& instance = write.instance;
   if (instance.IsVertical()) return true;
@@ -219,8 +224,8 @@ bool IsStillChanged(Write& write) {
          instance.state == kLineChanged;
 }
 
-// Behind a line's last event: a total or key that its handler, or one of its details, has put in since the
-// line was sent. A given statement runs once, since it may count: the line stays changed then.
+// Sends, after a line's last event, what its handlers or its details have put in since it was sent, such as a
+// total or a key. A given statement runs once, since it may count: the line stays changed then.
 bool SendLaterValues(Write& write, Cursors& cursors) {
   _GrpInstS& instance = write.instance;
   if (UnsentValues(*instance.group).empty() || !BuildsUpdate(write)) return true;
@@ -228,7 +233,7 @@ bool SendLaterValues(Write& write, Cursors& cursors) {
   return FollowKey(write) && SetColumns(write, cursors, UnsentValues(*instance.group));
 }
 
-// In a further round. Its events have been.
+// Tells whether an earlier round has written the current line, and raised its events.
 bool IsWritten(const _GrpInstS& instance) {
   const Save::Line* line = FindNotedLine(instance, CurrentBookmark(instance));
   return line && line->is_written;
@@ -246,7 +251,7 @@ WaitingLine CurrentLineAsWaiting(const Write& write) {
   return line;
 }
 
-// Behind the first event of the line.
+// Writes a changed line and its details, after the first event of the line.
 bool CompleteUpdate(Write& write, Cursors& cursors) {
   write.can_wait = cursors.lets_wait;
   const bool is_updated = UpdateRow(write, cursors);
@@ -260,9 +265,10 @@ bool CompleteUpdate(Write& write, Cursors& cursors) {
          SendLaterValues(write, cursors);
 }
 
-// One may wait for another, as where each moves on by one place. They go in the order of the values that they
-// want: after a deletion the smallest first, and where they make room for a new line, the greatest. Each
-// further round goes the other way than the one before. When none can go on, the next refusal is told.
+// Writes the lines whose UPDATE was refused at first. One may wait for another, as where each moves on by one
+// place. They go in the order of the values that they want: after a deletion the smallest first, and where
+// they make room for a new line, the greatest. Each further round goes the other way than the one before.
+// When none can go on, the user is told of the next refusal.
 bool UpdateWaitingLines(Write& write, Cursors& cursors) {
   _GrpInstS& list = write.instance;
   std::ranges::stable_sort(cursors.waiting, {}, &WaitingLine::wants);
@@ -294,7 +300,8 @@ bool UpdateLine(Write& write, Cursors& cursors) {
   return FollowKey(write) && CompleteUpdate(write, cursors);
 }
 
-// The caller of lines without a card group does not get the handler's own answer.
+// Raises the event after an insertion. The caller of lines without a card group does not get the handler's
+// own answer.
 bool EndInsertion(Write& write, Cursors& cursors) {
   if (write.RaiseOnLine(kEventAfterRowInsert, LineArgument(write.instance)))
     return SendLaterValues(write, cursors);
@@ -302,7 +309,7 @@ bool EndInsertion(Write& write, Cursors& cursors) {
   return false;
 }
 
-// A new line that has a row already, since that has got its key.
+// Writes a new line that has a row already, which was moved to its key.
 bool UpdateMovedLine(Write& write, Cursors& cursors) {
   _GrpInstS& instance = write.instance;
   if (!Stamp(write, kStampForUpdate, kAttrStampOnUpdate) ||
@@ -342,8 +349,8 @@ bool NumberFields(Write& write, bool before_insert) {
   }));
 }
 
-// A SELECT of rows that have none of the key parts that are empty in the fields, or nothing where all are
-// given.
+// Returns a SELECT of rows that have none of the key parts that are empty in the fields, or nothing where all
+// are given.
 std::u16string FindRowWithoutKey(const _GrpInstS& instance) {
   constexpr std::u16string_view kVerb = u"DELETE";
   const std::u16string remove(TextOrEmpty(instance.card_group->statements[kSpicingDelete]));
@@ -365,8 +372,8 @@ std::u16string FindRowWithoutKey(const _GrpInstS& instance) {
   return text == remove ? std::u16string() : text.replace(0, kVerb.size(), u"SELECT 1");
 }
 
-// Of a row that was inserted just now. By an empty one nobody could change or delete it; only a detail still
-// goes with its master. The fields may lack one that a trigger has put in.
+// Tells whether the row that was inserted just now has a key. Without one nobody could change or delete it;
+// only a detail still goes with its master. The fields may lack a key that a trigger has put in.
 bool HasKey(Write& write) {
   const _GrpInstS& instance = write.instance;
   if (!instance.card_group || instance.father || write.sql.given & (kSqlCmdInsert | kSqlCmdDelete))
@@ -386,7 +393,7 @@ bool HasKey(Write& write) {
   return write.FindRow(text, bind, is_there) && write.Report(nullptr, is_there ? kInvalidValue : kSuccess);
 }
 
-// `is_announced`: its first event has been.
+// Inserts the current line and its details. `is_announced` says that its first event has been raised.
 bool InsertLine(Write& write, Cursors& cursors, bool read_delayed, bool is_announced = false) {
   _FVSqlS* cursor = cursors.insert;
   _GrpInstS& instance = write.instance;
@@ -436,7 +443,8 @@ bool InsertOrMoveLine(Write& write, MovedRows& moved, Cursors& cursors) {
          (cursors.OpenForInsert(write) && InsertLine(write, cursors, true));
 }
 
-// Since the present save has written it, if it has. As far as it was tracked.
+// Tells whether an instance has got anything to save since the present save has written it, if it has. It
+// knows only of what was tracked.
 bool HasNewEdits(const _GrpInstS& instance) {
   return !instance.sent || instance.edits != instance.sent->edits;
 }
@@ -521,7 +529,7 @@ void WriteCurrentLine(Write& write, Cursors& cursors) {
   }
 }
 
-// kHasChangedLines ..., of the instance itself.
+// Returns what has changed in the instance itself (kHasChangedLines ...).
 uint32_t ChangesOf(_GrpInstS& instance, Extent extent) {
   if (instance.IsVertical()) return cards::IsRecordChanged(instance) ? kHasChangedLines : 0u;
   if (extent == Extent::kAllLines) return GinstGetGInstStateU(&instance);
@@ -628,7 +636,7 @@ Outcome InsertLines(_GrpInstS& instance, const Statements& sql, bool show) {
     } else {
       instance.lacks_row = true;
       ChangeLineState(instance, kLineUnchanged);
-      instance.sent.reset();  // nothing was, which a later failure would take back
+      instance.sent.reset();  // nothing was sent that a later failure would take back
     }
   });
   EndWrite(write);

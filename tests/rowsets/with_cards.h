@@ -61,7 +61,7 @@ class WithCards : public WithDatabase {
 
   // ---- Definitions
 
-  // A number as its key, unless that is null, and a text.
+  // Adds a field group with a number as its key, unless that is null, and a text.
   static KXGrp* AddGroup(const char16_t* name, const char16_t* table, const char16_t* key,
                          const char16_t* key_column, const char16_t* text) {
     KXGrp* group = KXGrp::AddGrpPo(ModuleNamed(), name, table, false);
@@ -114,7 +114,7 @@ INSERT INTO NOTES VALUES(1,1,1,'blue'),(1,2,1,'black'),(1,2,2,'urgent'),(2,1,1,'
   static ResultCode ReadByKey(_CardInstS* card, const char16_t* key) {
     return CardInstReadCardFromDbUsingPKF(card, &key, 1, false, false);
   }
-  // After a commit, as another program sees them.
+  // Commits, and returns the rows as another program sees them.
   std::vector<std::string> Rows(const char* query) {
     EXPECT_EQ(DbConnCommitF(connection_), kSuccess);
     return Look(kPath, query);
@@ -125,25 +125,25 @@ INSERT INTO NOTES VALUES(1,1,1,'blue'),(1,2,1,'black'),(1,2,2,'urgent'),(2,1,1,'
   static _FldS* Field(const char16_t* group, const char16_t* name) {
     return KXGrp::FindGrpPo(group)->FindFldH(name);
   }
-  // In the fields, whichever instance is active.
+  // Returns the value in a field, whichever instance is active.
   static std::string Value(const char16_t* group, const char16_t* name) {
     return platform::Utf8(TrimLeft(Field(group, name)->Value().Text()));
   }
   static void Type(const char16_t* group, const char16_t* name, const char16_t* text) {
     ASSERT_EQ(FldChgValF(nullptr, Field(group, name), text, true), kSuccess);
   }
-  // A new last line with the two values of its group. The list is active then.
+  // Appends a line with the two values of its group. The list is active then.
   static void Append(_GrpInstS* list, const char16_t* key, const char16_t* text) {
     ASSERT_EQ(GinstSelGInstF(list), kSuccess);
     ASSERT_EQ(GinstAppendEmptyLineF(list, kLineInserted), kSuccess);
     ASSERT_EQ(FldChgValF(nullptr, GinstGetGrpH(list)->GetFirstFldH(), key, true), kSuccess);
     ASSERT_EQ(FldChgValF(nullptr, GinstGetGrpH(list)->GetLastFldH(), text, true), kSuccess);
   }
-  // Without reading it. Line 0 is the current one.
+  // Returns a child of a line without reading it. Line 0 is the current one.
   static _GrpInstS* Child(_GrpInstS* father, _CardGrpS* card_group, uint32_t line = 0) {
     return GinstGetChildGInstH(father, CardGrpGetIdU(card_group), line, false, false);
   }
-  // The text field of all its lines.
+  // Returns the texts of all lines.
   static std::vector<std::string> Texts(_GrpInstS* instance) {
     std::vector<std::string> texts;
     for (uint32_t line = 1; line <= GinstGetNbOfLineExU(instance); ++line) {

@@ -37,7 +37,8 @@ class WithLines : public virtual WithInstance {
     EXPECT_THAT(boxes_.TakeTexts(), testing::IsEmpty()) << "nobody expected these boxes";
   }
 
-  // Unchanged lines with the numbers 1, 2, ... The list is active, and its first line current.
+  // Makes a list of unchanged lines with the numbers 1, 2, ... The list is active, and its first line
+  // current.
   _GrpInstS* NewList(std::initializer_list<const char16_t*> names = {u"Ann", u"Bob", u"Cy"},
                      uint32_t options = kListOptions) {
     _GrpInstS* list = GinstExCreateGInstH(u"CUST", kHorizontalInstance, options, false, 0, 0, 0);
@@ -48,7 +49,7 @@ class WithLines : public virtual WithInstance {
   }
   static _GrpInstS* NewRecord() { return GinstCreateGInstH(u"CUST", kVerticalInstance, false, 0, 0); }
 
-  // To the active list.
+  // Appends a line to a list, which must be active.
   void Append(_GrpInstS* list, uint32_t number, const char16_t* name, uint32_t state = kLineUnchanged) {
     Set(no_, platform::Utf16(std::to_string(number)).c_str());
     Set(name_, name);
@@ -69,7 +70,7 @@ class WithLines : public virtual WithInstance {
     EXPECT_EQ(GinstExLoadFldValF(instance, line, 1, &field, &text, nullptr), kSuccess);
     return Trimmed(room);
   }
-  // "1 Ann, 2 Bo*, 4 Di+, 3 Cy-": the lines, with a mark for changed, inserted and deleted ones.
+  // Returns the lines as in "1 Ann, 2 Bo*, 4 Di+, 3 Cy-", with a mark for changed, inserted and deleted ones.
   std::string Lines(_GrpInstS* instance) {
     GinstTrackActiveLineF(instance, false);
     std::string lines;
@@ -79,7 +80,7 @@ class WithLines : public virtual WithInstance {
     }
     return lines;
   }
-  // "2 5": the keys on the list of deleted lines.
+  // Returns the keys on the list of deleted lines, as in "2 5".
   std::string DeletedKeys(_GrpInstS* list) {
     std::string keys;
     std::u16string line(FldComputeAllGrpFldValSizeU(u"CUST"), 0);
@@ -89,8 +90,8 @@ class WithLines : public virtual WithInstance {
     }
     return keys;
   }
-  // "1177:2 1172:2 1243:2 1240:2": line events and line-edit events with their lines, but for
-  // kEventLineChanged unless `notes_changes_`.
+  // Returns, as in "1177:2 1172:2 1243:2 1240:2", the line events and line-edit events with their lines, but
+  // for kEventLineChanged unless `notes_changes_`.
   std::string TakeEvents() { return std::exchange(events_, {}); }
   void NoteEvent(const std::string& event) { events_ += (events_.empty() ? "" : " ") + event; }
 

@@ -26,7 +26,7 @@ class WithTrees : public WithCards {
 
   // ---- Free lists of the group LINE
 
-  // Of unchanged lines with the keys 1, 2 ...; the last one is current.
+  // Makes a list of unchanged lines with the keys 1, 2 ...; the last one is current.
   static _GrpInstS* NewList(std::initializer_list<const char16_t*> items, uint32_t options = kBound) {
     _GrpInstS* list = GinstExCreateGInstH(u"LINE", kHorizontalInstance, options, false, 0, 0, 0);
     for (const char16_t* item : items) {
@@ -37,7 +37,7 @@ class WithTrees : public WithCards {
   }
   static std::u16string Number(size_t number) { return platform::Utf16(std::to_string(number)); }
 
-  // The instance is active afterwards, with the details of that line.
+  // Selects a line. The list is active afterwards, with the details of that line.
   static void Select(_GrpInstS* list, uint32_t line) {
     ASSERT_EQ(GinstSelGInstF(list), kSuccess);
     ASSERT_EQ(GinstExSelLineF(list, line, kSelectChildren, 0), kSuccess);
@@ -60,7 +60,7 @@ class WithTrees : public WithCards {
   }
   _GrpInstS* LinesOf(_CardInstS* order) { return Child(CardInstGetRootGInstH(order), line_); }
 
-  // Of order 1, which is left with its first line current.
+  // Edits order 1 on every level, and leaves it with its first line current.
   void EditEverywhere(_CardInstS* order) {
     _GrpInstS* lines = LinesOf(order);
     ASSERT_EQ(GinstExSelGInstF(CardInstGetRootGInstH(order), true, false), kSuccess);
@@ -74,8 +74,8 @@ class WithTrees : public WithCards {
     Edit(lines, 1, u"quill");
   }
 
-  // "pen (5) () | *ink | +nib | -old -2": each line with its state and its details ("?": not read), then the
-  // size of the deleted-line list. Nothing is selected for it.
+  // Describes an instance as in "pen (5) () | *ink | +nib | -old -2": each line with its state and its
+  // details ("?": not read), then the size of the deleted-line list. Nothing is selected for it.
   static std::string Describe(_GrpInstS* instance) {
     if (!instance) return "?";
     GinstGetGInstStateU(instance);  // tracks
@@ -96,7 +96,7 @@ class WithTrees : public WithCards {
   }
   static std::string Describe(_CardInstS* card) { return Describe(CardInstGetRootGInstH(card)); }
 
-  // What ran since the log was switched on, but for SELECTs.
+  // Returns what ran since the log was switched on, but for SELECTs.
   static Lines TakeWrites() {
     Lines texts;
     for (const siblings::DbLoggedCall& call : std::exchange(siblings::DbTest().calls, {})) {

@@ -1,4 +1,4 @@
-// Handlers that ask for any detail of a card, at every event. All becomes what it is without them, and
+// Handlers that ask for any detail of a card, at every event. The outcome is the same as without them, and
 // nothing that was made for them stays.
 #include <random>
 
@@ -26,7 +26,8 @@ class AskingForDetails : public WithTrees, public testing::WithParamInterface<bo
     };
   }
 
-  // As scripts do that add up details. A card is listed before it is made, and until it is gone.
+  // Asks for details, as scripts do that add them up. A card is listed before it is made, and until it is
+  // gone.
   void Ask() {
     auto* order = static_cast<_CardInstS*>(card_->instances.head);
     if (!order || std::exchange(is_asking_, true)) return;

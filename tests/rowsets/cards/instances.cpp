@@ -33,7 +33,7 @@ TEST_F(CardInstances, FreezeTheirDefinition) {
   EXPECT_EQ(CardGrpDelF(note_), kSuccess);
 }
 
-// Order 1 is read.
+// The orders of the sample card, of which the first is read.
 class CardOrders : public WithCards {
  protected:
   void SetUp() override {
@@ -338,7 +338,7 @@ TEST_F(CardOrders, AKeyInAnotherFormOpensNoOtherRecord) {
   const struct {
     const char16_t* text;
     const char* meant;
-    bool is_plain = false;  // which must be found
+    bool is_plain = false;  // the record must be found then
   } cases[] = {{u"12", "12", true},  {u"007", "7"},
                {u" 12", "12", true}, {u"12  ", "12", true},
                {u"-7", "-7", true},  {u"1e1", "10"},

@@ -6,7 +6,7 @@ namespace {
 
 using testing::ElementsAre;
 
-// With either way of keeping deleted lines: two lines with a shipment each, all unchanged.
+// Two lines with a shipment each, all unchanged. Deleted lines are kept in either way.
 class Modifications : public WithCards, public testing::WithParamInterface<uint32_t> {
  protected:
   void SetUp() override {

@@ -50,7 +50,7 @@ class CardStorage : public WithSmallShop {
     for (_CardDefS* card = CardDefModGetFirstH(module); card;)
       CardDefDelCardF(std::exchange(card, CardDefModGetNextH(card)));
   }
-  // In the place of the module's cards.
+  // Loads cards from a file in the place of the module's own.
   ResultCode Load(const std::string& bytes, _ModuleS* module = ModuleNamed()) {
     DeleteCards(module);
     std::ofstream(folder_ / "copy", std::ios::binary) << bytes;

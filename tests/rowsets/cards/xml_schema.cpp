@@ -27,7 +27,7 @@ struct Schemas : platform::HostLibrary {
   ZQ_HOST_FUNCTION(xmlSchemaFreeValidCtxt);
 };
 
-// Empty when the schema loads and accepts the document.
+// Returns what the validator says, which is nothing when the schema loads and accepts the document.
 std::string Complaints(const std::string& schema_text, const std::string& document_text) {
   static const Schemas& xml = *new Schemas;
   if (!xml) return "No library has schemas.";

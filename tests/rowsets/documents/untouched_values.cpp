@@ -1,4 +1,5 @@
-// What a line's other columns hold when one of them is edited: directly and behind each kind of document.
+// What a line's other columns hold when one of them is edited: directly, and after each kind of document was
+// written and read.
 #include "sample/values.h"
 #include "tests/rowsets/with_trees.h"
 #include "tests/support/database_witness.h"
@@ -106,7 +107,7 @@ class UntouchedValues : public WithTrees {
     EXPECT_EQ(CardInstSaveToBufF(order, &block, false, false, true, xml, nullptr, kAllStates, nullptr,
                                  nullptr, nullptr, &size),
               kSuccess);
-    // It may go elsewhere.
+    // The document may be read where numbers and dates look otherwise.
     UseNumberLocale(u"$", u',', u'.');
     UseDateLocale(kDayMonthYear, u'.', u'h');
     _CardInstS* copy = CardInstCreateH(card_);

@@ -9,7 +9,7 @@ class Copies : public WithTrees {
  protected:
   static constexpr uint32_t kWithGhost = kBound | kGinstMayHaveGhost;
 
-  // The card Order once more, with snapshots on every level.
+  // Makes the card Order once more, with snapshots on every level.
   void StartWithGhosts() {
     card_ = AddCard(u"Haunted");
     const auto add = [&](_CardGrpS* father, const char16_t* group, uint32_t type, bool delayed = false) {

@@ -1,5 +1,5 @@
-// Handlers that ask, and such as work on another list and leave that selected. Whatever they do in the middle
-// of an operation, its outcome is the same.
+// Handlers that ask about lines, and others that work on another list and leave that selected. Whatever they
+// do in the middle of an operation, its outcome is the same.
 #include <random>
 
 #include "siblings/scripts.h"
@@ -139,7 +139,7 @@ TEST_P(AskingHandlers, ChangeNothing) {
   }
 }
 
-// They may save the record then, and with it what was typed.
+// Handlers of the conversion may save the record, and with it what was typed.
 TEST_P(AskingHandlers, FindAnEditedLineChangedWhileItsKeyIsConverted) {
   siblings::SptEnableEventV(kEventFldValueToDb, true);
   list_ = NewList({u"Ann"}, GetParam());

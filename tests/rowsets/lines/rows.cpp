@@ -16,7 +16,7 @@ class RowsOfLines : public WithTrees {
     for (const std::string& row : Rows(query)) all += (all.empty() ? "" : " ") + row;
     return all;
   }
-  // As a draft, or to be saved in another place.
+  // Writes a card into a document and reads it again, as a draft, or to be saved in another place.
   static _CardInstS* SendAndRead(_CardInstS* card, bool only_modified, bool xml) {
     void* block = nullptr;
     uint32_t size = 0;
@@ -98,7 +98,7 @@ TEST_F(NumberedRows, OfAStepThatWasRefusedAreNotThoseOfTheNext) {
   ASSERT_NE(Save(card), kSuccess);
   ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
   Select(jobs, 2);
-  AddStep(jobs, u"paint", u"roller");  // gets the number that the refused one had
+  AddStep(jobs, u"paint", u"roller");  // it gets the number that the refused one had
   Delete(jobs, 1);
   EXPECT_EQ(Save(card), kSuccess);
   EXPECT_EQ(Row("SELECT NAME FROM TOOLS ORDER BY TOOL"), "brush roller");
@@ -110,7 +110,7 @@ TEST_F(NumberedRows, OfOthersOutliveTheDeletionOfAStepThatWasNeverSaved) {
     _CardInstS* card = ReadAll();
     _GrpInstS* jobs = CardInstGetRootGInstH(card);
     Select(jobs, 1);
-    Append(Below(jobs), u"2", u"typo");  // the number of a step of job 2
+    Append(Below(jobs), u"2", u"typo");  // this is the number of a step of job 2
     Append(Below(Below(jobs)), u"7", u"none");
     uint32_t answer = 0;
     EXPECT_EQ(GinstDeleteCardF(Below(jobs), &answer, false), kSuccess);
@@ -330,7 +330,7 @@ TEST_F(SingleRows, AreSavedAgainBehindARollbackWhicheverSaveHadReachedThemFirst)
 
 TEST_F(SingleRows, StayToBeDeletedWhateverAHandlerDoesBehindTheSaveOfALine) {
   Delete(list_, 3);
-  for (const uint32_t line : {3, 1}) {  // he goes to a deleted one, and deletes the saved one
+  for (const uint32_t line : {3, 1}) {  // the handler goes to a deleted line, and deletes the saved one
     Edit(list_, 1, u"Ida");
     on_event_ = [&](uint32_t event, void*, void*) {
       if (event == kEventAfterCardUpdate) line == 3 ? Select(list_, line) : Delete(list_, line);
@@ -360,7 +360,7 @@ TEST_F(SingleRows, ThatMakeRoomKeepTheKeyThatAHandlerGivesThemMeanwhile) {
   EXPECT_EQ(Row("SELECT * FROM ORDERS ORDER BY ORDNO"), "1|Ada 2|Tom 4|Eve 6|Kim");
 }
 
-// Their rows have moved for good when a later save is taken back.
+// The rows have moved for good, also when a later save is taken back.
 TEST_F(SingleRows, HaveTheKeyThatAHandlerHasGivenThemInTheirSave) {
   Edit(list_, 3, u"Ida");
   on_event_ = [&](uint32_t event, void*, void*) -> uint64_t {
@@ -465,7 +465,7 @@ TEST_F(RowsOfLines, ThatADocumentSpeaksOfAreThoseThatThereAre) {
     order = SendAndRead(order, false, xml);
     EXPECT_TRUE(CardInstIsModifiedB(order)) << "the new line";
     ASSERT_EQ(GinstSelGInstF(Child(CardInstGetRootGInstH(order), bill_)), kSuccess);
-    Type(u"BILL", u"AMOUNT", u"15");  // which has no row yet
+    Type(u"BILL", u"AMOUNT", u"15");  // the record has no row yet
     EXPECT_EQ(Save(order), kSuccess);
     EXPECT_EQ(Row("SELECT AMOUNT FROM BILLS WHERE ORDNO=1"), "15");
     EXPECT_EQ(Look(kPath, "SELECT 1 FROM LINES WHERE ITEM='nib'").size(), xml ? 2u : 1u);
@@ -474,7 +474,7 @@ TEST_F(RowsOfLines, ThatADocumentSpeaksOfAreThoseThatThereAre) {
   }
 }
 
-// Leaving a renumbered line gives it copies of its details, which take the fields.
+// A renumbered line that is left gets copies of its details, which take over the fields.
 TEST_F(RowsOfLines, AreFoundWhileAHandlerRenumbersAnotherMaster) {
   StartOrders();
   CardDefSetDeleteOptimizationF(card_, kDeleteLineByLine);

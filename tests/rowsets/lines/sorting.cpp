@@ -18,7 +18,7 @@ TEST_F(SortingLists, TheCurrentLineStaysCurrentWithWhatWasTyped) {
   ASSERT_EQ(Sort(list, 2, 3), kSuccess);
   EXPECT_EQ(Describe(list), "d | b | c | a");
   Edit(list, 2, u"z");
-  Type(u"LINE", u"POS", u"9");  // which adds a line
+  Type(u"LINE", u"POS", u"9");  // a new key adds a line
   ASSERT_EQ(Sort(list), kSuccess);
   EXPECT_EQ(Describe(list), "a | c | d | +z | -z");
   EXPECT_EQ(GinstGetCurLineU(list), 4u);

@@ -42,7 +42,7 @@ class EditedTrees : public WithTrees, public testing::WithParamInterface<uint32_
 
   // ---- Edits
 
-  // A list of the order that is active then, on a random line, whatever handlers have selected meanwhile.
+  // Selects a list of the order, on a random line, whatever handlers select meanwhile.
   _GrpInstS* Choose(_CardInstS* order, Random& random) {
     _GrpInstS* list = LinesOf(order);
     const uint32_t masters = GinstGetNbOfLineU(list), master = 1 + random() % std::max(masters, 1u);
@@ -132,7 +132,7 @@ class EditedTrees : public WithTrees, public testing::WithParamInterface<uint32_
       GinstGetLineStateU(Child(list, ship_, 1 + random_() % lines));
   }
 
-  // Another line of some order, and the details of yet another one.
+  // Selects another line of some order, and the details of yet another one.
   void SelectElsewhere() {
     for (_CardInstS* order : {orders_[random_() % 2], unedited_}) {
       _GrpInstS* list = LinesOf(order);
@@ -145,7 +145,7 @@ class EditedTrees : public WithTrees, public testing::WithParamInterface<uint32_
 
   // ---- Walks
 
-  // What is wrong with the lists of a tree.
+  // Returns what is wrong with the lists of a tree.
   static std::string FaultsOf(_GrpInstS* instance) {
     std::string faults;
     uint32_t lines[kLineDeleted + 1] = {}, below = 0;
@@ -185,7 +185,7 @@ class EditedTrees : public WithTrees, public testing::WithParamInterface<uint32_
 
   Handlers handlers_ = Handlers::kNone;
   uint32_t depth_ = 0;
-  Random random_;  // of the handlers
+  Random random_;  // for what handlers do
   _CardInstS *orders_[2] = {}, *unedited_ = nullptr;
 };
 
@@ -198,7 +198,7 @@ TEST_P(EditedTrees, AreTheSameWhateverHandlersAskAndSelect) {
 
 TEST_P(EditedTrees, StayWholeWhileHandlersEditThem) {
   for (uint32_t seed = 1; seed <= 60 && !HasFailure(); ++seed) Walk(seed, Handlers::kEdit);
-  // An edit may fail in the middle of another one, and tell so.
+  // An edit may fail in the middle of another one, with a message.
   for (const std::string& text : boxes_.TakeTexts())
     EXPECT_THAT(text, Not(testing::HasSubstr("Child modified")));
 }

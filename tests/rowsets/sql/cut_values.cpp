@@ -73,7 +73,7 @@ TEST_ON_BOTH(CutValues, StayWholeWhereverTheirRowsAreWritten) {
   EXPECT_THAT(WordsOf("SHIPMENTS WHERE POS=7"), ElementsAre(kWhole));
   EXPECT_THAT(WordsOf("NOTES WHERE POS=7"), ElementsAre(kWhole, kWhole));
 
-  // A copy of the record, with all its details.
+  // This saves a copy of the record, with all its details.
   ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
   Type(u"ORD", u"NO", u"3");
   ASSERT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
@@ -93,7 +93,7 @@ TEST_ON_BOTH(CutValues, AreReplacedByWhatTheUserEnters) {
               ElementsAre("a pen|2024-02-29 13:45:31|1999-12-31 23:59:59.25", WithNewDay("a pen, red")));
 }
 
-// Who has seen only the beginning learns of the rest before it goes.
+// A person who has seen only the beginning learns of the rest before it goes.
 TEST_ON_BOTH(CutValues, AreReplacedByWhatAPersonTypesOnceHeKnows) {
   const auto type = [](const char16_t* group, const char16_t* field, const char16_t* text) {
     Type(group, field, text);
@@ -122,7 +122,7 @@ TEST_ON_BOTH(CutValues, AreReplacedByWhatAPersonTypesOnceHeKnows) {
   type(u"LINE", u"WORDS", u"other");
   EXPECT_EQ(save(order), kSuccess);
 
-  // A copy of the record.
+  // This saves a copy of the record.
   ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
   Type(u"ORD", u"NO", u"3");
   type(u"ORD", u"WORDS", u"a pot");
@@ -130,7 +130,7 @@ TEST_ON_BOTH(CutValues, AreReplacedByWhatAPersonTypesOnceHeKnows) {
   EXPECT_EQ(end(CardInstInsertCardToDbF(order, false)), kSuccess);
   EXPECT_THAT(Rows("SELECT WORDS FROM ORDERS WHERE ORDNO=3"), ElementsAre("a pot"));
 
-  // A new one behind it.
+  // This saves a new record after that.
   ASSERT_EQ(ReadByKey(order, u"2"), kSuccess);
   ASSERT_EQ(CardInstEmptyCardF(order, true), kSuccess);
   ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
@@ -138,7 +138,7 @@ TEST_ON_BOTH(CutValues, AreReplacedByWhatAPersonTypesOnceHeKnows) {
   type(u"ORD", u"WORDS", u"a cup");
   EXPECT_EQ(end(CardInstInsertCardToDbF(order, false)), kSuccess);
 
-  // New lines, and a record that was read again.
+  // These are new lines, and a record that was read again.
   ASSERT_EQ(ReadByKey(order, u"2"), kSuccess);
   Append(LinesOf(order), u"9", u"nib");
   type(u"LINE", u"WORDS", u"short");
@@ -321,7 +321,7 @@ TEST_ON_BOTH(CutValues, GiveWayToTheTextOfAnEditedDocumentButNotToNonsense) {
   EXPECT_THAT(WordsOf("ORDERS WHERE ORDNO=1"), ElementsAre(WithNewDay("b pen")));
 }
 
-// An unknown choice, a number that is too wide for its mask, and what lies behind the longest value.
+// The rows hold an unknown choice, a number that is too wide for its mask, and a text that is too long.
 TEST_F(CutValues, WhatAFieldDoesNotShowStaysInItsRowBehindADocument) {
   for (const auto& [group, table] : {std::pair{u"ORD", u"ORDERS"}, {u"LINE", u"LINES"}}) {
     const std::string name = platform::Utf8(table);

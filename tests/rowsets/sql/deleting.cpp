@@ -36,7 +36,7 @@ TEST(KeyLevels, AreCutFromTheEndAndNeverTheFirstCondition) {
 TEST_ON_BOTH(DeletingRows, ByStatementReadsNothingAndGoesDeepestFirst) {
   StartOrders();
   _CardInstS* order = ReadOrder(u"1");
-  ReadOrder(u"2");  // whose key is in the fields now
+  ReadOrder(u"2");  // the key of order 2 is in the fields now
   siblings::DbTest().logs_calls = true;
   uint32_t answer;
   ASSERT_EQ(CardInstDeleteCardFromDbF(order, &answer, false), kSuccess);
@@ -157,7 +157,7 @@ TEST_ON_BOTH(DeletingRows, NothingGoesWithALineThatSomebodyHasGivenAnotherMaster
                                                 : CardInstUpdateCardToDbF(order, false);
       return result ? result : answer;
     };
-    // Nor before it is known whether the line stays.
+    // Nothing is deleted as long as it isn't known whether the line stays.
     ASSERT_EQ(Run(u"UPDATE SAMPLES SET ORDNO=2", other), kSuccess);
     siblings::DbTest().logs_calls = true;
     EXPECT_EQ(save(), kSqlExecuteError);

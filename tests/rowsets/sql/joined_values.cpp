@@ -59,7 +59,7 @@ class JoinedValues : public WithTrees {
     ASSERT_EQ(FldSetJoinSqlCmdF(Field(group, field), sql), kSuccess);
   }
 
-  // As a user does, who then leaves the field.
+  // Enters a value as a user does, who then leaves the field.
   static void Enter(const char16_t* group, const char16_t* field, const char16_t* text) {
     Type(group, field, text);
     FldValidValF(nullptr, nullptr, Field(group, field));
@@ -103,7 +103,7 @@ TEST_ON_BOTH(JoinedValues, StandBesideTheirNumbersAndLeaveWhatTheRowHolds) {
   EXPECT_EQ(Shown(), "||||") << "nothing of the former record";
 }
 
-// Nor is anything of the former one left then.
+// Nothing is left of what belonged to the former number.
 TEST_ON_BOTH(JoinedValues, AreBlankBesideANumberThatIsUnknownOrCannotBeAskedFor) {
   Field(u"ORD", u"CUSTOMER")->attributes |= kAttrJoinRequired;
   const auto change = [&](const char16_t* sql) {
@@ -132,14 +132,15 @@ TEST_F(JoinedValues, GiveWayToWhatIsTyped) {
   Save();
   EXPECT_THAT(Order(), ElementsAre("Ada|7|4"));
 
-  // Another customer of the same class changes nothing behind it, neither at once nor when the form is left.
+  // Another customer of the same class changes nothing that follows from the class, neither at once nor when
+  // the form is left.
   Enter(u"ORD", u"CLASS", u"6");
   Enter(u"ORD", u"DISCOUNT", u"4");
   Enter(u"ORD", u"CUSTOMER", u"8");
   ASSERT_EQ(FldGrpValidAllValF(u"ORD", true, true, nullptr, nullptr, nullptr, nullptr), kSuccess);
   EXPECT_EQ(Shown(), "8|Jones|6|silver|4");
 
-  // Of a new line the product is only proposed.
+  // The product of a new line is only proposed.
   _GrpInstS* lines = LinesOf(order_);
   ASSERT_EQ(GinstSelGInstF(lines), kSuccess);
   ASSERT_EQ(GinstAppendEmptyLineF(lines, kLineInserted), kSuccess);
@@ -160,7 +161,7 @@ TEST_F(JoinedValues, GiveWayToWhatIsTyped) {
   EXPECT_THAT(Rows("SELECT PRODUCT,PRICE FROM LINES WHERE ORDNO=1 AND POS=3"), ElementsAre("2|46"));
 }
 
-// The list offers a line behind the last one. Who only passes through it has entered nothing.
+// The list offers a line after the last one. A user who only passes through it has entered nothing.
 TEST_F(JoinedValues, ALineOfDefaultAnswersIsNoEntry) {
   _GrpInstS* lines = LinesOf(order_);
   Edit(lines, 1, u"44");

@@ -57,7 +57,7 @@ TEST_ON_BOTH(MovedRows, KeepWhatTheCardDoesNotKnow) {
     EXPECT_THAT(TakeWrites(), Each(testing::AnyOf(StartsWith("UPDATE"), StartsWith("WITH"))));
     EXPECT_EQ(Lines(), "1|pen|pen|1 7|oil|ink|2");
 
-    // A chain, and then a circle.
+    // The rows move in a chain, and then in a circle.
     Renumber(lines, "1", u"2"), Renumber(lines, "7", u"1");
     ASSERT_EQ(Save(order), kSuccess);
     Renumber(lines, "2", u"9"), Renumber(lines, "1", u"2"), Renumber(lines, "9", u"1");
@@ -185,7 +185,7 @@ TEST_ON_BOTH(MovedRows, ARecordBelowAMasterHasItsFormerKeyBehindASaveThatFails) 
   EXPECT_THAT(Rows("SELECT ORDNO,BILLNO FROM BILLS ORDER BY ORDNO"), ElementsAre("1|7", "2|5"));
 }
 
-// The host's own one, which tells the card nothing.
+// The host rolls back on its own, and tells the card nothing.
 TEST_ON_BOTH(MovedRows, ASaveThatARollbackHasTakenBackIsMadeAgainByTheNext) {
   for (uint32_t optimization : {kDeleteByStatement, kDeleteLineByLine}) {
     SCOPED_TRACE(optimization);
@@ -282,7 +282,7 @@ TEST_F(MovedRows, OneLineIsMovedAloneWithThoseThatMakeRoom) {
   EXPECT_EQ(GinstGetNbOfDelLineU(lines), 0u);
   EXPECT_EQ(GinstGetNbOfLineExU(lines), 2u);
 
-  // A new line that takes the former key of another.
+  // A new line takes the former key of another one.
   Renumber(lines, "7", u"5");
   Append(lines, u"7", u"nib");
   ASSERT_EQ(GinstUpdateCardLineF(lines, &status, false), kSuccess);
@@ -306,7 +306,7 @@ TEST_ON_BOTH(MovedRows, ARowThatIsGoneIsToldUnlessItWasToBeDeleted) {
   EXPECT_EQ(Save(order), kSuccess);
 }
 
-// The statements of the card count no rows then.
+// The statements of the card count no rows where a trigger writes.
 TEST_ON_BOTH(MovedRows, AViewIsSavedThroughItsTriggers) {
   const std::u16string change =
                            u"UPDATE ALL_LINES SET POS=NEW.POS,ITEM=NEW.ITEM WHERE "
@@ -442,7 +442,7 @@ TEST_ON_BOTH(MovedRows, ARecordThatHoldsSomethingGetsItsRowThoughAnAnswerIsMissi
   EXPECT_THAT(Rows("SELECT NOTE FROM BILLS WHERE ORDNO=3"), ElementsAre("host"));
 }
 
-// But who only signs each new row makes none.
+// A handler that only signs each new row makes no record, though.
 TEST_ON_BOTH(MovedRows, AHandlerMayAnswerForARecordThatNobodyHasBegun) {
   ASSERT_EQ(Run(u"ALTER TABLE BILLS ADD NOTE VARCHAR(9)") | DbConnCommitF(connection_), kSuccess);
   AddField({.group = u"BILL", .name = u"NOTE", .position = 14, .table = u"BILLS"});

@@ -33,7 +33,7 @@ TEST(SqlNames, OnlyWordsOfSqlGetQuotes) {
 
 class AnyNames : public WithDatabase {
  protected:
-  // Of that group alone.
+  // Makes a card of that group alone.
   _CardInstS* NewCard(KXGrp* group) {
     _CardDefS* definition = nullptr;
     EXPECT_EQ(CardDefCreateCardF(ModuleNamed(), u"CARD", kDeleteByStatement, &definition), kSuccess);

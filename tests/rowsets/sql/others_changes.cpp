@@ -139,7 +139,7 @@ TEST_ON_BOTH(OthersChanges, OfAChoiceAreToldAsTheScreenShowsThem) {
   boxes_.Take();
 }
 
-// Whose rows a server does not keep for the one who asks.
+// A server does not lock the rows of a view for the one who asks.
 TEST_ON_BOTH(OthersChanges, OfAViewAreToldToo) {
   const std::u16string change = u"UPDATE ALL_ORDERS SET PLAIN=NEW.PLAIN WHERE ORDNO=OLD.ORDNO;";
   std::vector<std::u16string> texts = {u"ALTER TABLE ORDERS RENAME TO ALL_ORDERS",
@@ -168,7 +168,7 @@ TEST_ON_BOTH(OthersChanges, OfAViewAreToldToo) {
   EXPECT_THAT(Rows("SELECT PLAIN FROM ALL_ORDERS WHERE ORDNO=1"), ElementsAre("b"));
 }
 
-// Who waits in vain must not save what he has compared with the row as it was before.
+// A user who waits in vain must not save, since his values were compared with the row as it was before.
 TEST_F(OthersChanges, ThatAreNotCommittedYetLetNobodySave) {
   _DbConnectS* other = Connect(u"OTHER", u"TIMEOUT=100", kPath);
   ASSERT_EQ(Run(u"UPDATE ORDERS SET PLAIN='x' WHERE ORDNO=1", other), kSuccess);

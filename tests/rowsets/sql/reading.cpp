@@ -89,7 +89,7 @@ TEST_F(ReadingLines, ScriptsDropRowsStopTheFetchAndChangeValues) {
   siblings::SptEnableEventV(kEventAfterAddFetchedLine, true);
   const struct {
     uint32_t event;
-    std::string item;  // empty: each
+    std::string item;  // empty for each
     ResultCode answer, result;
     std::string lines, shown;
   } cases[] = {{kEventBeforeAddFetchedLine, "ink", kUserRefused, kSuccess, "pen | cup", "pen"},
@@ -102,7 +102,7 @@ TEST_F(ReadingLines, ScriptsDropRowsStopTheFetchAndChangeValues) {
       if (event != c.event || !(c.item.empty() || Value(u"LINE", u"ITEM") == c.item)) return 0;
       EXPECT_EQ(line, AsArgument(c.item.empty() ? 1 : 2));
       Type(u"LINE", u"ITEM", u"new");
-      GinstSelGInstF(other);  // must not save the row over a line
+      GinstSelGInstF(other);  // this must not save the row over a line
       return c.answer;
     };
     EXPECT_EQ(Read(list), c.result);

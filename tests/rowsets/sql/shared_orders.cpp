@@ -23,7 +23,7 @@ struct Row {
 };
 using Table = std::map<int, Row>;
 
-// As a user sees it.
+// A line as a user sees it.
 struct Line {
   int id, key;
   int row_key;  // 0 without a row
@@ -57,7 +57,7 @@ class SharedOrders : public WithTrees {
       view.push_back({++id, key, key, row.cells, {}, false, Read(row.below, id)});
     return view;
   }
-  // What a save makes of the rows. Nothing when it must fail.
+  // Returns what a save makes of the rows, or nothing when it must fail.
   std::optional<Table> Saved(Table rows, const View& view, bool is_top) {
     Table moved;
     const auto write = [&](const Line& line, Row& row) {
@@ -280,7 +280,8 @@ class SharedOrders : public WithTrees {
     Now().rows = *rows;
     CountAsSaved(Now().views[user]);
   }
-  // Handlers of the save go on working. What they do is written, too, or waits for the next one.
+  // Saves an order while handlers of the save go on working. What they do is written, too, or waits for the
+  // next one.
   void SaveUnderWork(size_t user) {
     const auto is_asked = [](uint32_t event) {
       return event == kEventBeforeCardUpdate || event == kEventAfterCardUpdate ||
@@ -418,7 +419,7 @@ class SharedOrders : public WithTrees {
   uint32_t optimization_ = 0;
   bool may_fail_ = false;  // a detail that the user has not seen is in the way of a deletion, or is not
   int last_id_ = 0;
-  std::vector<State> states_;  // the present one, behind those that a rollback brings back
+  std::vector<State> states_;  // the present one comes last, after those that a rollback brings back
   std::array<_CardInstS*, 2> cards_ = {};
 };
 

@@ -22,7 +22,7 @@ class WritingLines : public WithTrees {
     StartOrders();
     siblings::DbTest().logs_calls = true;
   }
-  // Of all tables.
+  // Returns the rows of all tables.
   std::string Tables() {
     std::string all;
     for (const char* table : {"ORDERS", "BILLS", "LINES", "SHIPMENTS", "NOTES"}) {
@@ -139,7 +139,7 @@ TEST_ON_BOTH(WritingLines, ARefusedSaveIsToldOnceAndCanBeRepeated) {
   EXPECT_THAT(Rows("SELECT ITEM FROM LINES WHERE ORDNO=1 ORDER BY POS"), ElementsAre("quill", "ink", "twin"));
 }
 
-// Somebody else may have taken its key since.
+// Somebody else may have taken the key of the new line since.
 TEST_ON_BOTH(WritingLines, ANewLineThatWasRefusedBehindAllRowsIsDeletedWithoutARow) {
   for (const bool is_alone : {false, true}) {
     CardDefSetDeleteOptimizationF(card_, is_alone ? kDeleteLeavesByStatement : kDeleteByStatement);
@@ -214,7 +214,7 @@ TEST_F(WritingLines, EachLineIsWrittenWhereverHandlersGoWhileItComesIntoTheField
 
 TEST_F(WritingLines, DetailsAreWrittenBelowTheirMasterWhenAHandlerGoesToAnother) {
   siblings::SptEnableEventV(kEventFldValueToDb, true);
-  // At the first conversion, at the second ...
+  // The handler acts at the first conversion, then at the second, and so on.
   for (int moment = 0, conversions = 1; moment < conversions; ++moment) {
     SCOPED_TRACE(moment);
     _CardInstS* order = ReadOrder(u"1");
@@ -337,7 +337,7 @@ TEST_ON_BOTH(WritingLines, ABoundNumberIsNotTakenForTheOneThatTheDatabaseGaveBef
   EXPECT_THAT(Rows("SELECT ORDNO FROM LINES WHERE ITEM='cup' ORDER BY 1"), ElementsAre("2", "50"));
 }
 
-// Nobody could change or delete it.
+// Nobody could change or delete such a row.
 TEST_ON_BOTH(WritingLines, ARowWithoutAKeyIsRefused) {
   AddField({.group = u"ORD", .name = u"AREA", .attributes = kAttrKey, .position = 11, .table = u"ORDERS"});
   _CardDefS* card = AddCard(u"Alone");
@@ -384,7 +384,7 @@ TEST_F(WritingLines, ARowMayGetItsKeyFromATrigger) {
   EXPECT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
   EXPECT_THAT(Rows("SELECT * FROM ORDERS"), ElementsAre("1|Eve"));
 
-  // Whatever older rows have.
+  // It does not matter what keys older rows have.
   ASSERT_EQ(Run(u"DROP TRIGGER NUMBERS") | Run(u"UPDATE ORDERS SET ORDNO=NULL") |
                 Run(u"CREATE TRIGGER NUMBERS AFTER INSERT ON ORDERS WHEN NEW.NAME='Ida' "
                     u"BEGIN UPDATE ORDERS SET ORDNO=ROWID WHERE ROWID=NEW.ROWID; END") |
@@ -502,7 +502,7 @@ TEST_ON_BOTH(WritingLines, ARefusalNamesTheFieldOrWhatTheDatabaseNames) {
     DbConnRollbackF(connection_);
     CardInstDelCardInstF(order);
   }
-  // An application may show it itself.
+  // An application may show the refusal itself.
   on_event_ = [](uint32_t event, void*, void*) -> uint64_t {
     return event == kEventErrorMessage ? uint64_t{kProgrammerRefused} : 0;
   };
@@ -552,7 +552,7 @@ TEST_F(WritingLines, AnInvalidValueIsNamedWithItsGroup) {
   EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("Not valid.\r\rTEXT (NOTE): Answer it"));
 }
 
-// The number that the database gives, and what no form shows.
+// The user cannot fill in a number that the database gives, or what no form shows.
 TEST_F(WritingLines, ARefusalBlamesNothingThatTheUserCannotFill) {
   ASSERT_EQ(AtomAddAtomF(ModuleNamed(), u"$IAN", 0, u"Not valid.", kAtomMessage, 0), kSuccess);
   ASSERT_EQ(AtomAddAtomF(ModuleNamed(), u"$ANSRE", 0, u"Answer it", kAtomMessage, 0), kSuccess);
@@ -757,7 +757,8 @@ TEST_F(WritingLines, ColumnsThatNobodyEditsOutliveTheListAndTheMaskTheyWereReadW
               ElementsAre("quill|2|A1B2C3", "ink|2|A1B2C3", "nib||", "cap||D4E5F6"));
 }
 
-// He may have chosen it in another line, and the list is read again whenever somebody looks at it.
+// The user may have chosen the value in another line, and the list is read again whenever somebody looks at
+// it.
 TEST_ON_BOTH(WritingLines, AChoiceStaysThatValueWhenAColleagueGivesItsCodeToAnother) {
   ASSERT_EQ(Run(u"CREATE TABLE PEOPLE(ID INTEGER, CODE VARCHAR(3))") |
                 Run(u"INSERT INTO PEOPLE VALUES(2,'BOB')") | Run(u"ALTER TABLE LINES ADD WHO INTEGER"),

@@ -62,7 +62,7 @@ TEST_ON_BOTH(WrittenColumns, AreThoseWhoseValueMayDifferFromTheRow) {
   EXPECT_THAT(OrderLines(), ElementsAre("quill|777|8", "ink|777|8"));
 }
 
-// With what was edited since, and nothing else.
+// What was edited since is sent with them, and nothing else.
 TEST_ON_BOTH(WrittenColumns, AreSentAgainWhenARollbackHasTakenThemBack) {
   for (uint32_t optimization : {kDeleteLineByLine, kDeleteByStatement}) {
     SCOPED_TRACE(optimization);
@@ -137,7 +137,7 @@ TEST_F(WrittenColumns, AfterTheReturnToASnapshotAreThoseThatDifferFromTheRow) {
   ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
   EXPECT_THAT(OrderLines(), ElementsAre("nib|555|7", "ink|555|7"));
 
-  // Lines that were saved since then: their rows hold something else.
+  // These lines were saved after the snapshot, so their rows hold something else.
   ASSERT_EQ(GinstRevertF(lines, false), kSuccess);
   Select(lines, 1);
   Type(u"LINE", u"PHONE", u"666");
@@ -193,7 +193,7 @@ TEST_F(WrittenColumns, IncludeWhatHandlersChangeInOtherLines) {
   EXPECT_THAT(OrderLines(), ElementsAre("quill||", "nib||"));
 }
 
-// On every level, in rows that were written before and in rows that they add or delete.
+// This holds on every level, in rows that were written before and in rows that handlers add or delete.
 TEST_ON_BOTH(WrittenColumns, IncludeWhateverHandlersDoUntilTheLastRowEvent) {
   const auto change_everything = [&](uint32_t number) {
     _GrpInstS *record = CardInstGetRootGInstH(order_), *lines = LinesOf(order_);
@@ -243,8 +243,8 @@ TEST_ON_BOTH(WrittenColumns, IncludeWhateverHandlersDoUntilTheLastRowEvent) {
   }
 }
 
-// Each row that is added has its events, whose handlers may add others. Those who never stop leave the rest
-// to the next save.
+// Each row that is added has its events, whose handlers may add others. Handlers that never stop leave the
+// rest to the next save.
 TEST_F(WrittenColumns, IncludeWhatHandlersOfAddedRowsAdd) {
   for (const uint32_t most : {6u, ~0u}) {
     _GrpInstS* lines = LinesOf(order_);
@@ -310,7 +310,7 @@ TEST_F(WrittenColumns, OfALineThatIsSavedAloneIncludeWhatHandlersDoInItsDetails)
   EXPECT_THAT(Rows("SELECT QTY FROM SHIPMENTS WHERE ORDNO=1 AND POS=2"), ElementsAre("60", "70"));
 }
 
-// They would put the moment of the refusal over that at which the row was made.
+// Such stamps would replace the moment at which the row was made by that of the refusal.
 TEST_ON_BOTH(WrittenColumns, AreNoStampsOfAnInsertionThatWasRefused) {
   for (const auto& [group, table] : {std::pair{u"ORD", u"ORDERS"}, {u"LINE", u"LINES"}}) {
     ASSERT_EQ(Run((std::u16string(u"ALTER TABLE ") + table + u" ADD MADE DATE").c_str()), kSuccess);
@@ -363,7 +363,7 @@ TEST_ON_BOTH(WrittenColumns, AreNoStampsOfAnInsertionThatWasRefused) {
   EXPECT_NE(Rows(made)[0], before[0]);
 }
 
-// The lines have been sent then, and are not reset yet.
+// The handler runs when the lines have been sent, and are not reset yet.
 TEST_ON_BOTH(WrittenColumns, IncludeWithTheNextSaveWhatAHandlerDoesBehindThisOne) {
   for (uint32_t optimization : {kDeleteLineByLine, kDeleteByStatement}) {
     SCOPED_TRACE(optimization);
@@ -411,7 +411,7 @@ TEST_F(WrittenColumns, LeaveNothingToSaveOfLinesWithoutARow) {
     Select(lines, 1);
     ASSERT_EQ(GinstDuplicateLineF(lines, false), kSuccess);
     Type(u"LINE", u"POS", Number(5 + optimization).c_str());
-    Delete(Child(lines, ship_), 1);  // of the copy, which is not stored yet
+    Delete(Child(lines, ship_), 1);  // a line of the copy, which is not stored yet
     ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
     EXPECT_FALSE(CardInstIsModifiedB(order_)) << Describe(order_);
 
@@ -434,7 +434,8 @@ TEST_F(WrittenColumns, OfAGivenStatementAreItsOwn) {
   ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
   EXPECT_THAT(Order(), ElementsAre("Ada|555|5"));
 
-  // It may count something, and runs once for each save. What comes too late waits for the next one.
+  // A given statement may count something, and runs once for each save. What comes too late waits for the
+  // next one.
   on_event_ = [&](uint32_t event, void* object, void*) -> uint64_t {
     if (event == kEventAfterRowUpdate && object == CardInstGetRootGInstH(order_))
       Type(u"ORD", u"NAME", u"Ida");
