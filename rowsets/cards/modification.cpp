@@ -247,8 +247,10 @@ ResultCode ResetMovedRows(_GrpInstS& list) {
       return number != 0 && GinstExSelLineF(&list, number, 0, 0) == kSuccess && living;
     };
     if (select(line)) {
+      const std::optional<LineKey> later_key = TakeLaterKey(list);
       rowsets::NoteSentLine(list);
       GinstExSetLineStateF(&list, kLineChanged, false, false);
+      if (later_key) EditKey(list, *later_key);
     }
     if (select(row.deleted_half) && list.state == kLineDeleted) DropCurrentLine(list, false);
   }

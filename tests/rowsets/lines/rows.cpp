@@ -35,11 +35,12 @@ class RowsOfLines : public WithTrees {
     return read;
   }
   static void Retype(_GrpInstS* lines, const std::string& from, const char16_t* to) {
+    const std::u16string group = lines->GroupName(), key = lines->group->GetFirstPrimKeyFldH()->name;
     GinstGetGInstStateU(lines);
     for (uint32_t line = 1; line <= GinstGetNbOfLineExU(lines); ++line) {
       Select(lines, line);
-      if (GinstGetThisLineStateU(lines, line) != kLineDeleted && Value(u"LINE", u"POS") == from)
-        return Type(u"LINE", u"POS", to);
+      if (GinstGetThisLineStateU(lines, line) != kLineDeleted && Value(group.c_str(), key.c_str()) == from)
+        return Type(group.c_str(), key.c_str(), to);
     }
     FAIL() << from;
   }
@@ -284,6 +285,24 @@ TEST_F(SingleRows, StayToBeDeletedWhateverAHandlerDoesBehindTheSaveOfALine) {
     on_event_ = {};
     EXPECT_EQ(Describe(list_), line == 3 ? "Ida | Tom | -Eve" : "-Ida | Tom | -Eve");
   }
+}
+
+// The number that a line is saved with is that of another one, whose row makes room.
+TEST_F(SingleRows, ThatMakeRoomKeepTheKeyThatAHandlerGivesThemMeanwhile) {
+  ASSERT_EQ(Run(u"INSERT INTO ORDERS VALUES(4,'Kim')") | DbConnCommitF(connection_), kSuccess);
+  ASSERT_EQ(CardInstReadCardFromDbF(orders_, false, false), kSuccess);
+  Retype(list_, "4", u"7");
+  Retype(list_, "3", u"4");
+  on_event_ = [&](uint32_t event, void*, void*) -> uint64_t {
+    if (event != kEventBeforeRowInsert) return 0;
+    on_event_ = {};
+    Retype(list_, "7", u"6");
+    return 0;
+  };
+  Select(list_, 3);
+  ASSERT_EQ(SaveLine(), kSuccess);
+  EXPECT_EQ(Save(orders_), kSuccess);
+  EXPECT_EQ(Row("SELECT * FROM ORDERS ORDER BY ORDNO"), "1|Ada 2|Tom 4|Eve 6|Kim");
 }
 
 // ---- Below new lines
