@@ -274,7 +274,8 @@ void CountAsChanged(const RecordChange& change) {
   if (_GrpInstS* root = RootOfLines()) rowsets::ReturnToUnsaved(*root);
 }
 
-// Below a new record, in databases that have taken their part back.
+// Makes the lines below a new record new again where their database has taken them back. A record is read
+// again after its insertion, and from then on its instances don't know that save any more.
 void CountLinesAsNew(_GrpInstS& top, const LostWorks& before) {
   for (const InstanceRef& child : ChildrenOfAllLines(top)) {
     _GrpInstS& details = *child.Get();
