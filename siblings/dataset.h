@@ -37,6 +37,9 @@ uint32_t DsetGetNbOfElemUl(DsetHandle set);
 ResultCode DsetSaveElemF(DsetHandle set, uint32_t index, uint32_t data_size, uint32_t, const void* header);
 // Before the element at `index`.
 ResultCode DsetAddElemF(DsetHandle set, uint32_t data_size, uint32_t index, uint32_t, const void* header);
+// Adds an element at the end that was deleted, with the bookmark that it had. kBadParameter when
+// another one has it.
+ResultCode DsetReturnElemF(DsetHandle set, uint32_t data_size, const void* header, uint64_t bookmark);
 // Loads the data into the work buffer; zeros fill the rest for an element without data, and for one that
 // was written for a smaller record. `data` and `header` may be null.
 ResultCode DsetFindElemF(DsetHandle set, uint32_t index, uint32_t, void** data, void* header);
@@ -46,7 +49,7 @@ ResultCode DsetWriteHeaderF(DsetHandle set, uint32_t index, const void* header);
 ResultCode DsetDelElemF(DsetHandle set, uint32_t index);
 ResultCode DsetDelAllF(DsetHandle set);
 
-// Stays with its element and is never given again in this set. 0 past the end.
+// Stays with its element and is never given to another one in this set. 0 past the end.
 uint64_t DsetGetBookmarkU(DsetHandle set, uint32_t index);
 int32_t DsetFindBookmarkI(DsetHandle set, uint64_t bookmark);  // -1: none
 

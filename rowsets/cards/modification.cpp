@@ -214,7 +214,10 @@ ResultCode ResetTree(_GrpInstS& instance, bool is_saved) {
     if (ResultCode result = child ? ResetTree(*child.Get(), is_saved) : kSuccess) return result;
   }
   if (living && is_saved && !instance.AwaitsReset()) return kSuccess;
-  if (GinstGetGInstStateU(living.Get()) != 0) {
+  const bool is_modified = GinstGetGInstStateU(living.Get()) != 0;
+  if (!living) return kBadHandle;
+  // A record that is inserted as a copy may have no modification.
+  if (is_modified || (instance.sent && !instance.sent->lines.empty())) {
     if (ResultCode result = ResetOwnLines(instance)) return result;
   }
   if (!living) return kBadHandle;

@@ -311,13 +311,14 @@ ResultCode VinstCopyPackedF(_GrpInsVS& rowset, uint32_t line, std::vector<uint8_
   return kSuccess;
 }
 
-ResultCode VinstAppendPackedF(_GrpInsVS& rowset, const std::vector<uint8_t>& data, const LineHeader& header) {
+ResultCode VinstReturnLineF(_GrpInsVS& rowset, const std::vector<uint8_t>& data, const LineHeader& header,
+                            uint64_t bookmark) {
   if (ResultCode result = PrepareElements(rowset)) return result;
   void* work = DsetGetWorkBufP(rowset.set);
   if (!work) return kOutOfMemory;
   std::ranges::copy(data, static_cast<uint8_t*>(work));
-  return Changed(rowset, DsetSaveElemF(rowset.set, rowset.count + 1, static_cast<uint32_t>(data.size()), 0,
-                                       PackedHeader(rowset, header)));
+  return Changed(rowset, DsetReturnElemF(rowset.set, static_cast<uint32_t>(data.size()),
+                                         PackedHeader(rowset, header), bookmark));
 }
 
 ResultCode VinstDelLineF(_GrpInsVS& rowset, uint32_t line) {

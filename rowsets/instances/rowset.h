@@ -96,9 +96,12 @@ ResultCode VinstSetLineWrappersF(_GrpInsVS& rowset, uint32_t line, void* const* 
 
 // ---- Whole lines
 
-// As they are packed: good until the group gets other fields (`packing.layout`).
+// Copies the values of a line as they are packed. The copy is good until the group gets other fields
+// (`packing.layout`).
 ResultCode VinstCopyPackedF(_GrpInsVS& rowset, uint32_t line, std::vector<uint8_t>& data);
-ResultCode VinstAppendPackedF(_GrpInsVS& rowset, const std::vector<uint8_t>& data, const LineHeader& header);
+// Appends a line that was deleted, with such a copy of its values and the bookmark that it had.
+ResultCode VinstReturnLineF(_GrpInsVS& rowset, const std::vector<uint8_t>& data, const LineHeader& header,
+                            uint64_t bookmark);
 
 ResultCode VinstDelLineF(_GrpInsVS& rowset, uint32_t line);
 ResultCode VinstDelAllGrpValF(_GrpInsVS& rowset);  // element 0 gets the fields; the lines go in any case

@@ -1,11 +1,14 @@
-// A save, from its first write to the end of its transaction. Its lines can become again what they were: the
-// user still sees what he has saved, and saves it once more. What was typed or written since stays.
+// What a save must be able to take back.
 //
-//   first write ----------> reset ----------------> end of the transaction
-//      _GrpInstS::sent         unsettled_saves
-//      ends when it fails      end with a commit that fails, a rollback, a database that gives up
+// The user still sees what he has saved. When it doesn't last, its lines become again what they were before,
+// and he saves them once more. What was typed or written since the save stays.
 //
-// Until the reset the lines keep their states; from there on they count as unchanged.
+//   first write ------------> reset ------------> end of the transaction
+//      _GrpInstS::sent          _GrpInstS::unsettled_saves
+//
+// Until the reset the lines keep their states, and a save that fails is taken back by ForgetSent. The reset
+// makes them unchanged. From then on ReturnToUnsaved makes them modified again, after a rollback, a commit
+// that fails, or a database that gives up.
 #pragma once
 
 #include <functional>
@@ -26,16 +29,20 @@ struct Work;
 
 namespace rowsets {
 
-// Of one instance. Lines go by their bookmarks; a record has 0.
+// One save of one instance. It names lines by their bookmarks, and the line of a record by 0.
 struct Save {
-  using Fields = std::vector<uint32_t>;  // their unique ids
+  using Fields = std::vector<uint32_t>;  // unique ids
+
+  // A line that the save has reached.
   struct Line {
-    uint32_t state;                   // before
-    bool is_new_with_master = false;  // and so kLineInserted until the reset
-    bool is_written = false;          // its statement has run
-    bool has_later_values = false;    // that somebody has written into it since
-    const Fields* sent = nullptr;     // known from the reset on
-    LineKey key = {};  // of a new one; else the one that it had before the database numbered it anew
+    uint32_t state;  // which it had before the save
+    // It had a row, but was inserted with its new master. Until the reset its state is kLineInserted.
+    bool is_new_with_master = false;
+    bool is_written = false;        // its statement has run
+    bool has_later_values = false;  // somebody has written into it after that
+    const Fields* sent = nullptr;   // the fields that the save has written; known after the reset
+    LineKey key = {};               // that its row has got, where the list of deleted lines may name it
+    LineKey former_key = {};        // in whose place the database has given the line a new number
   };
   struct DeletedLine {
     uint64_t bookmark = 0;  // 0 for an entry on the list of deleted lines
@@ -44,53 +51,68 @@ struct Save {
   };
   struct Stamp {
     KeptValue replaced;
-    std::u16string text;
+    std::u16string text;  // that was put in its place
   };
 
-  std::shared_ptr<const siblings::Work> work;            // null until something is written
-  std::shared_ptr<const siblings::Work> work_of_master;  // whose row was new, and all lines with it
-  // What returns.
-  std::unordered_map<uint64_t, Line> lines;       // that the save has reached
-  std::map<uint64_t, std::vector<Stamp>> stamps;  // until the reset
-  _GrpInstS::NewLines new_lines;                  // that are rows under the key that was read
-  std::vector<DeletedLine> deleted;               // which the reset drops
-  LineKey former_key;                             // of a record
-  bool lacked_row = false;                        // the same
-  std::shared_ptr<const LineLayout> layout;       // of the keys and of the lines' data
-  std::set<Fields> field_sets;                    // those of many lines are alike
-  // What is done, until the reset. The rest, and all that is not marked as sent, came later.
-  uint32_t deletions = 0;                      // from the top of the list of deleted lines
-  std::unordered_set<uint64_t> deleted_lines;  // those that stay in their places
-  uint64_t edits = 0;                          // of the instance when it was written last
+  // The transaction, or the part of one since a savepoint, that the save stands or falls with. Null until
+  // something is written.
+  std::shared_ptr<const siblings::Work> work;
+  // The same of the master's row, where that was new, and all lines with it.
+  std::shared_ptr<const siblings::Work> work_of_master;
+
+  // ---- What returns when the save is taken back
+
+  std::unordered_map<uint64_t, Line> lines;
+  std::map<uint64_t, std::vector<Stamp>> stamps;  // only a save that fails takes them back
+  _GrpInstS::NewLines new_lines;             // the lines that got another key than their row was read under
+  std::vector<DeletedLine> deleted;          // the lines that the reset drops
+  LineKey former_key;                        // of a record
+  bool lacked_row = false;                   // whether a record had no row
+  std::shared_ptr<const LineLayout> layout;  // of the keys and of the deleted lines
+  std::set<Fields> field_sets;               // which Line::sent points to: many lines share one
+
+  // ---- How far the save has come, until the reset. What is not marked here is left to the next save.
+
+  uint32_t deletions = 0;  // how many entries of the list of deleted lines are done
+  std::unordered_set<uint64_t>
+      deleted_lines;   // those that are done, where deleted lines stay in their places
+  uint64_t edits = 0;  // _GrpInstS::edits when the instance was written last
 };
 
 // ---- Until the reset
 
-void AwaitReset(_GrpInstS& instance);  // from here on the instance notes it
-void NoteWork(_GrpInstS& instance);    // behind its statements: with which work its save will stand or fall
-// The current line: before anything is done to it, and when its statement has run.
+// Begins the save of an instance.
+void AwaitReset(_GrpInstS& instance);
+// Notes in which transaction the save of the instance lies. It is called when statements have run, since the
+// first one may have begun it.
+void NoteWork(_GrpInstS& instance);
+// Notes the current line before the save does anything to it.
 void NoteLine(_GrpInstS& instance);
+// Notes that the statement of the current line has run.
 void NoteWrittenLine(_GrpInstS& instance);
-const Save::Line* FindNotedLine(const _GrpInstS& instance, uint64_t bookmark);  // or null
-// Its master is a new row, which has no details yet: all lines are new, and none is left to delete. A handler
-// may keep some of them from being inserted now; the next save finds them.
+// Returns what the present save knows of a line, or null when it has not reached it.
+const Save::Line* FindNotedLine(const _GrpInstS& instance, uint64_t bookmark);
+// Makes all lines of an instance new, for the insertion below a new master, whose row has no details yet.
+// None is left to delete. Where a handler keeps some from being inserted now, the next save does it.
 void CountAsNew(_GrpInstS& instance);
-// Of a write that has failed.
+// Takes back what a write that has failed has done to an instance, or to a tree of them.
 void ForgetSent(_GrpInstS& instance);
 void ForgetSentTree(_GrpInstS& top);
 
-// ---- From there on
+// ---- From the reset on
 
-// Before the instance's lines count as unchanged; and then for each line that will, while it is current.
+// Keeps the save of an instance until the transaction ends. The reset calls it before any line counts as
+// unchanged, and then NoteSentLine for each line that will, while it is current.
 void NoteUnsettledSave(_GrpInstS& instance);
 void NoteSentLine(_GrpInstS& instance);
-// What saves of the tree had written, and a rollback has taken back, counts as modified again, with what the
-// lines hold by now.
+// Makes modified again what saves had written in the tree, and what was taken back since. It costs little
+// where nothing was. Handlers may delete the instance meanwhile.
 void ReturnToUnsaved(_GrpInstS& top);
-// Of details whose rows are taken back while that of their master stays: all are to be inserted again.
+// Makes the lines of an instance new again when their rows are taken back while that of their master stays.
 void CountLinesAsNew(_GrpInstS& details);
 
-// Into a copy that stands for the same rows. `counterpart`: of a line of the source, or 0.
+// Gives a copy of an instance the saves of the source, since it stands for the same rows. `counterpart`
+// returns the bookmark of the copy of a line, or 0 when there is none.
 void CopySaves(const _GrpInstS& source, _GrpInstS& target,
                const std::function<uint64_t(uint64_t bookmark)>& counterpart);
 

@@ -27,10 +27,12 @@ Element* FindElement(DsetHandle handle, uint32_t index) {
   return set && index < set->order.count() ? &set->order[index] : nullptr;
 }
 
-ResultCode Add(DataSet& set, uint32_t index, uint32_t size, const void* header) {
+// The element gets a new bookmark, unless it is given one.
+ResultCode Add(DataSet& set, uint32_t index, uint32_t size, const void* header, uint64_t bookmark = 0) {
   if (index > set.order.count() || size > set.buffer_size) return kBadParameter;
   if (set.order.count() == kMostElements) return kOutOfMemory;
   std::unique_ptr<Element> element = set.NewElement(header, size ? set.WorkBuffer() : nullptr, size);
+  if (bookmark) element->bookmark = bookmark;
   auto added = set.elements.emplace(element->bookmark, std::move(element)).first;
   try {
     set.order.Insert(index, *added->second);
@@ -170,6 +172,14 @@ ResultCode DsetAddElemF(DsetHandle handle, uint32_t size, uint32_t index, uint32
   return Operate(FindDataSet(handle), handle, [&](DataSet& set) {
     AskForElement();
     return Add(set, index == kDsetEnd ? set.order.count() : index, size, header);
+  });
+}
+
+ResultCode DsetReturnElemF(DsetHandle handle, uint32_t size, const void* header, uint64_t bookmark) {
+  return Operate(FindDataSet(handle), handle, [&](DataSet& set) -> ResultCode {
+    if (bookmark == 0 || set.elements.contains(bookmark)) return kBadParameter;
+    AskForElement();
+    return Add(set, set.order.count(), size, header, bookmark);
   });
 }
 

@@ -120,28 +120,83 @@ TEST_F(NumberedRows, OfOthersOutliveTheDeletionOfAStepThatWasNeverSaved) {
   }
 }
 
-// A copy of a record gives its details other numbers, which they lose again when it is refused.
-TEST_F(NumberedRows, AreTheFormerOnesBehindACopyThatWasRefused) {
-  _CardDefS* one = AddCard(u"Job");
-  _CardGrpS* job = AddCardGroup(one, nullptr, {u"JOB", kVerticalInstance});
-  AddCardGroup(one, AddCardGroup(one, job, {.group = u"STEP", .key_broken = true}), {u"TOOL"});
-  ASSERT_EQ(CardDefBuildSqlCmdF(one, false), kSuccess);
-  _CardInstS* card = CardInstCreateH(one);
-  ASSERT_EQ(ReadByKey(card, u"1"), kSuccess);
-  _GrpInstS* steps = Below(CardInstGetRootGInstH(card));
-  Append(steps, u"", u"drill");
-  Append(Below(steps), u"", u"bad");
-  Select(steps, 1);
-  ASSERT_NE(CardInstInsertCardToDbF(card, false), kSuccess);
-  ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
-  Delete(steps, 2);
-  ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(card)), kSuccess);
-  Type(u"JOB", u"ID", u"1");
-  Edit(steps, 1, u"saw");
-  Edit(Below(steps), 1, u"blade");
-  EXPECT_EQ(Save(card), kSuccess);
-  EXPECT_EQ(Row("SELECT STEP,NAME FROM STEPS"), "1|saw 2|glue");
-  EXPECT_EQ(Row("SELECT TOOL,STEP,NAME FROM TOOLS"), "1|1|blade 2|2|brush");
+// A copy of a record gives its details other numbers, which they lose again with it.
+class CopiedRows : public NumberedRows {
+ protected:
+  void SetUp() override {
+    NumberedRows::SetUp();
+    one_ = AddCard(u"Job");
+    _CardGrpS* job = AddCardGroup(one_, nullptr, {u"JOB", kVerticalInstance});
+    AddCardGroup(one_, AddCardGroup(one_, job, {.group = u"STEP", .key_broken = true}), {u"TOOL"});
+    ASSERT_EQ(CardDefBuildSqlCmdF(one_, false), kSuccess);
+  }
+  void ReadJob() {
+    for (const char16_t* text :
+         {u"DELETE FROM TOOLS", u"DELETE FROM STEPS", u"DELETE FROM JOBS",
+          u"INSERT INTO JOBS VALUES(1,'one'),(2,'two')", u"INSERT INTO STEPS VALUES(1,1,'cut'),(2,2,'glue')",
+          u"INSERT INTO TOOLS VALUES(1,1,'saw'),(2,2,'brush')"})
+      ASSERT_EQ(Run(text), kSuccess);
+    ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
+    copy_ = CardInstCreateH(one_);
+    ASSERT_EQ(ReadByKey(copy_, u"1"), kSuccess);
+    steps_ = Below(CardInstGetRootGInstH(copy_));
+  }
+  // The host gives the record its own number back.
+  ResultCode SaveOriginal() {
+    EXPECT_EQ(GinstSelGInstF(CardInstGetRootGInstH(copy_)), kSuccess);
+    Type(u"JOB", u"ID", u"1");
+    return Save(copy_);
+  }
+
+  _CardDefS* one_ = nullptr;
+  _CardInstS* copy_ = nullptr;
+  _GrpInstS* steps_ = nullptr;
+};
+
+TEST_F(CopiedRows, AreTheFormerOnesAfterACopyThatWasRefusedOrTakenBack) {
+  for (const bool is_refused : {true, false}) {
+    SCOPED_TRACE(is_refused);
+    ReadJob();
+    Append(steps_, u"", u"drill");
+    Append(Below(steps_), u"", is_refused ? u"bad" : u"bit");
+    Select(steps_, 1);
+    ASSERT_EQ(CardInstInsertCardToDbF(copy_, false) != kSuccess, is_refused);
+    ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+    Delete(steps_, 2);
+    EXPECT_EQ(Describe(steps_), "cut (saw)");
+    Edit(steps_, 1, u"file");
+    Edit(Below(steps_), 1, u"rasp");
+    EXPECT_EQ(SaveOriginal(), kSuccess);
+    EXPECT_EQ(Row("SELECT STEP,NAME FROM STEPS"), "1|file 2|glue");
+    EXPECT_EQ(Row("SELECT TOOL,STEP,NAME FROM TOOLS"), "1|1|rasp 2|2|brush");
+    CardInstDelCardInstF(copy_);
+  }
+}
+
+// By then a colleague has a row with the number that the copy had.
+TEST_F(CopiedRows, ThatAreEditedInACopyWhichIsTakenBackAreThoseOfTheOriginal) {
+  constexpr struct {
+    void (*edit)(_GrpInstS* steps);
+    const char *steps, *tools;
+  } kCases[] = {
+      {[](_GrpInstS* steps) { Delete(steps, 1); }, "2|glue 3|theirs", "2|2|brush"},
+      {[](_GrpInstS* steps) { Retype(steps, "3", u"9"); }, "2|glue 3|theirs 9|cut", "1|9|saw 2|2|brush"},
+  };
+  for (const uint32_t optimization : {kDeleteByStatement, kDeleteLineByLine}) {
+    CardDefSetDeleteOptimizationF(one_, optimization);
+    for (const auto& [edit, steps, tools] : kCases) {
+      SCOPED_TRACE(std::string(steps) + (optimization == kDeleteByStatement ? ", by statement" : ""));
+      ReadJob();
+      ASSERT_EQ(CardInstInsertCardToDbF(copy_, false), kSuccess);
+      edit(steps_);
+      ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+      ASSERT_EQ(Run(u"INSERT INTO STEPS VALUES(3,2,'theirs')"), kSuccess);
+      EXPECT_EQ(SaveOriginal(), kSuccess);
+      EXPECT_EQ(Row("SELECT STEP,NAME FROM STEPS"), steps);
+      EXPECT_EQ(Row("SELECT TOOL,STEP,NAME FROM TOOLS"), tools);
+      CardInstDelCardInstF(copy_);
+    }
+  }
 }
 
 // ---- The card Order
@@ -505,6 +560,29 @@ TEST_F(RowsOfLines, OfOthersOutliveALineThatAHandlerDeletesInASaveThatFails) {
   ASSERT_EQ(Run(u"INSERT INTO LINES VALUES(1,7,'theirs')") | DbConnCommitF(connection_), kSuccess);
   EXPECT_EQ(Save(order), kSuccess);
   EXPECT_EQ(Row("SELECT POS,ITEM FROM LINES WHERE ORDNO=1 ORDER BY POS"), "1|pen 2|ink 7|theirs");
+}
+
+TEST_F(RowsOfLines, OfOthersOutliveANewLineThatAHandlerDeletesInASaveThatIsTakenBack) {
+  StartOrders();
+  for (const uint32_t optimization : {kDeleteByStatement, kDeleteLineByLine}) {
+    SCOPED_TRACE(optimization);
+    ASSERT_EQ(CardDefSetDeleteOptimizationF(card_, optimization), kSuccess);
+    _CardInstS* order = ReadOrder(u"1");
+    Append(LinesOf(order), u"7", u"nib");
+    Append(LinesOf(order), u"8", u"pad");
+    on_event_ = [&](uint32_t event, void*, void*) -> uint64_t {
+      if (event == kEventAfterRowInsert && Value(u"LINE", u"POS") == "8") Delete(LinesOf(order), 3);
+      return kSuccess;
+    };
+    ASSERT_EQ(Save(order) | DbConnRollbackF(connection_), kSuccess);
+    on_event_ = nullptr;
+    ASSERT_EQ(Run(u"INSERT INTO LINES VALUES(1,7,'theirs')") | DbConnCommitF(connection_), kSuccess);
+    Edit(LinesOf(order), 1, u"quill");
+    EXPECT_EQ(Save(order), kSuccess);
+    EXPECT_EQ(Row("SELECT POS,ITEM FROM LINES WHERE ORDNO=1 ORDER BY POS"), "1|quill 2|ink 7|theirs 8|pad");
+    ASSERT_EQ(Run(u"DELETE FROM LINES WHERE POS>6") | DbConnCommitF(connection_), kSuccess);
+    CardInstDelCardInstF(order);
+  }
 }
 
 // Two databases never commit at one moment.

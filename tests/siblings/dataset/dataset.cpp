@@ -113,7 +113,13 @@ TEST_F(DataSetTest, BehavesLikeAPlainListThroughGrowthAndShrinking) {
     if (kind < 4) {
       ASSERT_EQ(DsetDelElemF(set, a), kSuccess);
       ASSERT_EQ(DsetFindBookmarkI(set, lines[a].bookmark), -1);
+      const uint64_t bookmark = lines[a].bookmark;
       lines.erase(lines.begin() + a);
+      if (kind == 3 && step < 30000) {
+        ASSERT_EQ(DsetReturnElemF(set, Pack(set, text), &step, bookmark), kSuccess);
+        ASSERT_EQ(DsetReturnElemF(set, 0, nullptr, bookmark), kBadParameter);
+        lines.push_back({text, step, bookmark});
+      }
       if (lines.size() == 1 && step >= 30000) DsetDelElemF(set, 0), lines.clear();
     } else if (kind < 6) {
       ASSERT_EQ(DsetSaveElemF(set, a, Pack(set, text), 0, kind == 4 ? &step : nullptr), kSuccess);
