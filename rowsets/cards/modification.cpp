@@ -234,8 +234,8 @@ ResultCode DropCurrentLine(_GrpInstS& instance, bool key_events) {
   return GinstExDelLineF(living.Get(), 0, 0);
 }
 
-// Rows that were moved for a single line have the keys of their lines now: its own, and others that made
-// room.
+// Resets the lines whose rows the save of a single line has moved to their new keys: that line, and others
+// that made room for it. Their deleted halves go. kNotFound when the current line was one of these.
 ResultCode ResetMovedRows(_GrpInstS& list) {
   if (!list.sent) return kSuccess;
   _GrpInstS::NewLines moved = list.new_lines;
@@ -284,7 +284,12 @@ ResultCode ResetCurrentLine(_GrpInstS& instance, bool with_children) {
   ResultCode result = kSuccess;
   const bool is_deleted = is_list && StateOfLine(instance, instance.current_line) == kLineDeleted;
   if (is_deleted && (!is_saved || IsRowDeleted(instance, instance.current_line))) {
-    result = DropCurrentLine(instance, key_events);
+    // A handler may have given the saved line another key, and its row has followed.
+    const bool is_moved = std::ranges::any_of(instance.new_lines, [&](const auto& line) {
+      return line.second.deleted_half == CurrentBookmark(instance) && line.second.key != line.second.read;
+    });
+    result = is_moved ? ResetMovedRows(instance) : DropCurrentLine(instance, key_events);
+    if (is_moved && result == kNotFound) result = kSuccess;
     with_children = false;
   } else if (!is_deleted) {  // else a handler has deleted it since
     if (is_list) result = ResetMovedRows(instance);

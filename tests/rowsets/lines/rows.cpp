@@ -360,6 +360,22 @@ TEST_F(SingleRows, ThatMakeRoomKeepTheKeyThatAHandlerGivesThemMeanwhile) {
   EXPECT_EQ(Row("SELECT * FROM ORDERS ORDER BY ORDNO"), "1|Ada 2|Tom 4|Eve 6|Kim");
 }
 
+// Their rows have moved for good when a later save is taken back.
+TEST_F(SingleRows, HaveTheKeyThatAHandlerHasGivenThemInTheirSave) {
+  Edit(list_, 3, u"Ida");
+  on_event_ = [&](uint32_t event, void*, void*) -> uint64_t {
+    if (event != kEventAfterRowUpdate) return 0;
+    on_event_ = {};
+    Type(u"ORD", u"NO", u"7");
+    return 0;
+  };
+  ASSERT_EQ(SaveLine() | DbConnCommitF(connection_), kSuccess);
+  Edit(list_, 2, u"Max");
+  ASSERT_EQ(SaveLine() | DbConnRollbackF(connection_), kSuccess);
+  EXPECT_EQ(Save(orders_), kSuccess);
+  EXPECT_EQ(Row("SELECT * FROM ORDERS ORDER BY ORDNO"), "1|Ada 2|Max 7|Ida");
+}
+
 // ---- Below new lines
 
 // A copied line is new, and so is all below it.
