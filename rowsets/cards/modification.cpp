@@ -291,8 +291,12 @@ ResultCode ResetCurrentLine(_GrpInstS& instance, bool with_children) {
   ResultCode result = kSuccess;
   const bool is_deleted = is_list && StateOfLine(instance, instance.current_line) == kLineDeleted;
   if (is_deleted && (!is_saved || IsRowDeleted(instance, instance.current_line))) {
-    result = ResetMovedRows(instance);  // a handler may have given it another key
-    result = result == kNotFound ? kSuccess : result ? result : DropCurrentLine(instance, key_events);
+    // A handler may have given the saved line another key, and its row has followed.
+    const bool is_moved = std::ranges::any_of(instance.new_lines, [&](const auto& line) {
+      return line.second.deleted_half == CurrentBookmark(instance) && line.second.key != line.second.read;
+    });
+    result = is_moved ? ResetMovedRows(instance) : DropCurrentLine(instance, key_events);
+    if (is_moved && result == kNotFound) result = kSuccess;
     with_children = false;
   } else if (!is_deleted) {  // a line that a handler has deleted since the save stays as it is
     if (is_list) result = ResetMovedRows(instance);
