@@ -244,10 +244,8 @@ ResultCode DropCurrentLine(_GrpInstS& instance, bool key_events) {
 ResultCode ResetMovedRows(_GrpInstS& list) {
   if (!list.sent) return kSuccess;
   _GrpInstS::NewLines moved = list.new_lines;
-  std::erase_if(moved, [&](const auto& line) {
-    const _GrpInstS::NewLine& row = line.second;
-    return row.key == row.read || !list.sent->deleted_lines.contains(row.deleted_half);
-  });
+  std::erase_if(
+      moved, [&](const auto& line) { return !list.sent->deleted_lines.contains(line.second.deleted_half); });
   if (moved.empty()) return kSuccess;
   const InstanceRef living(list);
   const HeldLine current(list);
