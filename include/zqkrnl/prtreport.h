@@ -40,4 +40,4 @@ ZQ_API void PrtPrintColHeaderV(const char16_t* group);
 ZQ_API void PrtPrintBarV();  // those of the print group
 // Ends the page, and returns true, when so many more lines would not fit above its footer.
 ZQ_API bool PrtSkipPageIfEndOfVPPB(uint32_t lines);
-ZQ_API int32_t PrtTriggerOldPrtEventN(uint32_t phase);  // for the print group; answers the largest answer
+ZQ_API int32_t PrtTriggerOldPrtEventN(uint32_t phase);  // for the print group; returns the largest answer

@@ -81,7 +81,7 @@ bool Set(uint8_t* block, const char16_t* name, const char16_t* value) {
   return Write(*parameters, block);
 }
 
-// The driver's id. That of an entry from a file may lack the terminator.
+// Returns the driver's id. That of an entry from a file may lack the terminator.
 std::u16string_view DriverOf(const _CatEntryS& entry) {
   return {entry.driver_id, platform::wcsnlen(entry.driver_id, std::size(entry.driver_id) - 1)};
 }
