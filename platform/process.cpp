@@ -54,7 +54,8 @@ std::u16string HostName() {
 }
 
 std::u16string ExecutablePath() {
-  constexpr std::string_view kDeletedMark = " (deleted)";  // the host's, behind a file that was replaced
+  // The host adds this to the path of a file that was replaced.
+  constexpr std::string_view kDeletedMark = " (deleted)";
   char buffer[4096];
   ssize_t length = readlink("/proc/self/exe", buffer, sizeof buffer);
   if (length <= 0) return {};
@@ -256,7 +257,7 @@ void SetModuleFileName(Handle module, std::u16string path) {
 }
 
 void SetCommandLine(std::u16string line) {
-  // Earlier lines stay: somebody may still hold them.
+  // Earlier lines are kept: somebody may still hold them.
   static auto* lines = new std::deque<std::u16string>;
   std::lock_guard guard(TheReplaced().mutex);
   replaced_command_line = &lines->emplace_back(std::move(line));

@@ -1,5 +1,5 @@
-// Host program of the sample application, a small shop. What the shop is and does lies in its repository; a
-// host only gives each program a data instance and a window.
+// Host program of the sample application, a small shop. All that the shop is and does is defined in its
+// repository; a host only gives each program a data instance and a window.
 #include <zqkrnl/zqkrnl.h>
 
 #include <cstdio>
@@ -11,7 +11,8 @@
 
 namespace {
 
-// Answers whether the program has started. With a folder for the tour, that takes the user's place.
+// Runs a program until it is closed, and returns whether it has started. If there is a folder for the tour,
+// the tour takes the user's place.
 bool RunProgram(ProgramSession& session, const std::filesystem::path& tour_folder, int32_t& exit_code) {
   bool has_started;
   exit_code = 1;

@@ -3,7 +3,7 @@
 
 #include <zqkrnl/zqkrnl.h>
 
-// For the current data instance, and for as long as that runs its program.
+// The window belongs to the current data instance, and must live for as long as that runs its program.
 class MainWindow {
  public:
   MainWindow();

@@ -10,7 +10,7 @@ namespace {
 
 constexpr const char16_t *kOrder = u"ORDER", *kLine = u"ORDERLINE";
 
-// 0 for an empty field, and for what is no number yet.
+// Returns a field's value as a number: 0 for an empty field, and for what is no number yet.
 double Number(const char16_t* group, const char16_t* field, uint32_t line = 0) {
   const std::string text = GetValue(group, field, line);
   double number = 0;
@@ -18,7 +18,7 @@ double Number(const char16_t* group, const char16_t* field, uint32_t line = 0) {
   return std::abs(number) < 1e12 ? number : 0;
 }
 
-// Only a new amount is written: looking at an order must not change it.
+// Writes an amount, but only a new one: looking at an order must not change it.
 void SetCents(const char16_t* group, const char16_t* field, int64_t cents, uint32_t line = 0) {
   if (std::llround(100 * Number(group, field, line)) == cents) return;
   SetValue(group, field, std::to_string(cents / 100) + "." + std::to_string(100 + cents % 100).substr(1),
@@ -27,7 +27,7 @@ void SetCents(const char16_t* group, const char16_t* field, int64_t cents, uint3
 
 void KeepOrderTotal(uint32_t event, void* subject, void*, uint64_t&) {
   if (event == kEventFldLeft) {
-    // A line that is only left changes nothing. The total may count some that others have added
+    // Leaving an unchanged line must not change the total, which may count lines that others have added
     // (SumStoredLines).
     if (GinstGetGInstStateU(FldGrpFindGrpH(kLine)->GetActiveGInstH()) == 0) return;
     // Saving leaves the field before it checks the value, which may be refused.
@@ -43,7 +43,8 @@ void KeepOrderTotal(uint32_t event, void* subject, void*, uint64_t&) {
   SetCents(kOrder, u"TOTAL", total);
 }
 
-// A copy is a record of its own: what its user has not typed into these fields begins as in an empty form.
+// Prepares a copy of a record. It is a record of its own: what the user has not typed into these fields
+// begins as in an empty form.
 void BeginCopy(uint32_t, void*, void*, uint64_t&) {
   constexpr const char16_t* kOwn[][2] = {
       {kOrder, u"ORDERED"}, {kOrder, u"DELIVERY"}, {kOrder, u"STATUS"}, {u"PRODUCT", u"BARCODE"}};
@@ -55,8 +56,8 @@ void BeginCopy(uint32_t, void*, void*, uint64_t&) {
   }
 }
 
-// When an order and its lines are written. Others may have changed lines of it, too, since it was read.
-// Without the sum the order is not saved.
+// Runs when an order and its lines are written, and gives it the sum of the stored lines: others may have
+// changed some since it was read. If that fails, the order is not saved.
 void SumStoredLines(uint32_t, void*, void*, uint64_t& answer) {
   answer = FldSqlGetDefValF(nullptr,
                             u"SELECT COALESCE(ROUND(SUM(QUANTITY*PRICE),2),0) FROM ORDER_LINES"
@@ -64,7 +65,7 @@ void SumStoredLines(uint32_t, void*, void*, uint64_t& answer) {
                             nullptr, FldGrpFindFldH(kOrder, u"TOTAL"));
 }
 
-// Without a product there is nothing to number yet.
+// Gives a new line the next number, once it has a product.
 void NumberLine(uint32_t, void*, void*, uint64_t&) {
   if (Number(kLine, u"LINE_NO") > 0 || GetValue(kLine, u"PRODUCT_NAME").empty()) return;
   double highest = 0;
@@ -72,7 +73,8 @@ void NumberLine(uint32_t, void*, void*, uint64_t&) {
   SetValue(kLine, u"LINE_NO", std::to_string(std::llround(highest) + 1));
 }
 
-// When a new line is inserted: others may have added one with its number since the order was read.
+// Runs when a new line is inserted, and gives it another number if somebody has added a line with its own
+// since the order was read.
 void TakeFreeNumber(uint32_t, void*, void*, uint64_t& answer) {
   answer = FldSqlGetDefValF(nullptr,
                             u"SELECT CASE WHEN COUNT(CASE WHEN LINE_NO=:ORDERLINE.LINE_NO THEN 1 END)=0"
@@ -95,7 +97,7 @@ void StartProgram(uint32_t event, void* argument, void* other, uint64_t& answer)
   ProposeDefaults(event, argument, other, answer);
 }
 
-// The user may have stayed with a changed record.
+// Proposes default answers after "New record", unless the user has stayed with a changed record.
 void AfterAction(uint32_t event, void* action, void* argument, uint64_t& answer) {
   if (action == EventNumber(kActNewRecord) && PrgChkIfAnyChgF(nullptr, 0) == 0)
     ProposeDefaults(event, action, argument, answer);

@@ -2,5 +2,5 @@
 // run.
 #pragma once
 
-// For the current data instance, before its program is loaded.
+// Registers them for the current data instance. Call it before the program is loaded.
 void RegisterScripts();

@@ -23,7 +23,7 @@ int32_t AnswerBox(uint32_t, const char16_t*, const char16_t* text, uint32_t, uin
   return 0;
 }
 
-// Each "{}" stands for the next value.
+// Returns the pattern with the next value in place of each "{}".
 template <class... Values>
 std::string Format(std::string_view pattern, const Values&... values) {
   std::ostringstream text;
@@ -43,7 +43,7 @@ bool Tell(bool is_done, const std::string& step) {
   return is_done;
 }
 
-// As the form shows it.
+// Returns a field's value as the form shows it.
 std::string Shown(const char16_t* group, const char16_t* field) {
   char16_t* value = nullptr;
   if (FldGetValF(FldGrpFindFldH(group, field), &value) != kSuccess) return {};
@@ -58,7 +58,8 @@ bool Type(const char16_t* group, const char16_t* field, const std::string& value
          SetValue(group, field, value);
 }
 
-// As when the user leaves the field: its join runs, too. Answers why it is refused, or nothing.
+// Does what happens when the user leaves a field: the value is checked, and its join runs. Returns why the
+// value is refused, or an empty text.
 std::string Check(const char16_t* group, const char16_t* field) {
   ResultCode code = kSuccess;
   char16_t reason[200] = {};
@@ -104,7 +105,7 @@ bool Save() {
                                CountLines(kLine), Shown(kOrder, u"TOTAL")));
 }
 
-// So the data stay as they are, and the order is read again.
+// Takes the save back, so that the data stay as they were. The order is read again.
 bool Undo() {
   const uint32_t lines = CountLines(kLine);
   PrgProcessActionL(kActUndoRecord, 0);
@@ -133,7 +134,7 @@ void PrepareTour(const fs::path& folder) {
   fs::create_directories(folder);
   setenv("ZQ_VIEWER", "0", true);
   setenv("ZQ_USER", "BEN", false);
-  // Not the user's own printers and their folders.
+  // The tour doesn't use the user's own printers and their folders.
   setenv("XDG_CONFIG_HOME", folder.c_str(), true);
   setenv("XDG_DATA_HOME", folder.c_str(), true);
 }

@@ -6,9 +6,10 @@
 
 #include <filesystem>
 
-// Before the first data instance: names the user, and has printers write below the folder.
+// Names the user, and has printers write below the folder. Call it before the first data instance is made.
 void PrepareTour(const std::filesystem::path& folder);
-// Before the program starts: the tour takes back what it saves.
+// Lets the tour take back what it saves. Call it before the program starts.
 void AllowUndo();
-// In the started program. Leaves a picture of the window and a PDF; false when a step has failed.
+// Works in the started program. Leaves a picture of the window and a PDF, and returns false when a step has
+// failed.
 bool TakeTour(WindowHandle window, const std::filesystem::path& folder);

@@ -1,4 +1,5 @@
-// Values of fields in program form: the same whatever the user's locale. Line 0 is the current one.
+// Functions that read and write fields in program form, which is the same whatever the user's locale. Line 0
+// is the current one.
 #pragma once
 
 #include <zqkrnl/zqkrnl.h>
@@ -24,7 +25,8 @@ inline bool SetValue(const char16_t* group, const char16_t* field, const std::st
                             false) == kSuccess;
 }
 
-// The numbers of the lines that are not deleted. In some cards deleted ones keep their place until the save.
+// Returns the numbers of the lines that are not deleted. In some cards deleted ones keep their place until
+// the save.
 inline std::vector<uint32_t> LinesOf(const char16_t* group) {
   _GrpInstS* const list = FldGrpFindGrpH(group)->GetActiveGInstH();
   std::vector<uint32_t> lines;

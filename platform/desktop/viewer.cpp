@@ -40,7 +40,7 @@
 namespace platform {
 namespace {
 
-enum class News { kNone, kUnfinished, kWhole };  // that the viewer has not shown
+enum class News { kNone, kUnfinished, kWhole };  // changes that the viewer has not shown yet
 std::atomic<News> news{News::kNone};
 std::atomic<bool> is_open{false}, is_lost{false};
 
@@ -93,7 +93,7 @@ struct Sdl : HostLibrary {
   ZQ_HOST_FUNCTION(SDL_GetClipboardText);
   ZQ_HOST_FUNCTION(SDL_SetClipboardText);
   ZQ_HOST_FUNCTION(SDL_free);
-  // Null before version 2.26.
+  // Both are null before version 2.26.
   char* (*const GetSelection)() = FindNew<char* (*)()>("SDL_GetPrimarySelectionText");
   int (*const SetSelection)(const char*) = FindNew<int (*)(const char*)>("SDL_SetPrimarySelectionText");
 
@@ -111,7 +111,8 @@ const Sdl& TheSdl() {
   return sdl;
 }
 
-// A thread that talks to a display that is gone never comes back, so that none of the program's may do so.
+// Wakes the viewer on behalf of other threads. A thread that talks to a display that is gone never comes
+// back, so none of the program's may do so.
 sem_t wake_ups;
 [[noreturn]] void ServeWakeUps() {
   for (;;) {
@@ -135,7 +136,7 @@ struct X11 : HostLibrary {
   void* (*const XSetIOErrorHandler)(int (*)(void*)) = Find<void* (*)(int (*)(void*))>("XSetIOErrorHandler");
 };
 
-// Under X the desktop says it to all programs in this way.
+// Returns how large the desktop wants letters, in percent. Under X it tells all programs in this way.
 int32_t PercentOfX11() {
   const X11 x11;
   void* display = x11 ? x11.XOpenDisplay(nullptr) : nullptr;
@@ -163,7 +164,7 @@ struct Systemd : HostLibrary {
   void* (*const sd_bus_flush_close_unref)(void*) = Find<void* (*)(void*)>("sd_bus_flush_close_unref");
 };
 
-// All desktops say it in this place.
+// Asks the desktop whether it is dark. All desktops tell that in this place.
 bool PrefersDark() {
   constexpr uint64_t kMicroseconds = 500'000;  // the user waits
   constexpr uint32_t kDark = 1;
@@ -216,14 +217,14 @@ constexpr std::pair<SDL_Keycode, uint32_t> kKeys[] = {
     {SDLK_KP_DIVIDE, VK_DIVIDE},
 };
 
-// The numeric keys in the order of their codes: 1 to 9, 0, the point.
+// Returns a key of the numeric keypad. `index` follows the order of the host's codes: 1 to 9, 0, the point.
 uint32_t NumericKey(int32_t index, bool is_locked) {
   constexpr uint32_t kUnlocked[] = {VK_END,  VK_DOWN, VK_NEXT,  VK_LEFT,   0,        VK_RIGHT,
                                     VK_HOME, VK_UP,   VK_PRIOR, VK_INSERT, VK_DELETE};
   return !is_locked ? kUnlocked[index] : index == 10 ? VK_DECIMAL : VK_NUMPAD0 + (index + 1) % 10;
 }
 
-uint32_t KeyOf(const SDL_Keysym& pressed) {  // 0: the desktop has none
+uint32_t KeyOf(const SDL_Keysym& pressed) {  // returns 0 for a key that the desktop doesn't know
   const SDL_Keycode code = pressed.sym;
   for (const auto& [known, key] : kKeys)
     if (known == code) return key;
@@ -235,7 +236,7 @@ uint32_t KeyOf(const SDL_Keysym& pressed) {  // 0: the desktop has none
   uint32_t key;
   bool shift;
   if (code > 0 && code < 128 && FindKey(static_cast<char16_t>(code), key, shift)) return key;
-  // Ctrl+C also where the keys bear another alphabet.
+  // Keys go by their place where they bear another alphabet, so that Ctrl+C works there, too.
   const bool is_letter = pressed.scancode >= SDL_SCANCODE_A && pressed.scancode <= SDL_SCANCODE_Z;
   return is_letter ? 'A' + (pressed.scancode - SDL_SCANCODE_A) : 0;
 }
@@ -270,7 +271,7 @@ class Keyboard {
     }
   }
 
-  // As the key that was pressed, whatever it would mean by now.
+  // Releases the key that was pressed at that place, whatever it would mean by now.
   void Release(const SDL_Keysym& released) {
     if (std::exchange(waiting_, {}).key && released.sym > ' ' && released.sym < 256)
       driver::PressDeadKey(static_cast<char16_t>(released.sym));
@@ -286,7 +287,7 @@ class Keyboard {
 
   struct Waiting {
     SDL_Scancode place;
-    uint32_t key;  // 0: none waits
+    uint32_t key;  // 0: no key waits
   } waiting_ = {};
   bool is_shortcut_ = false;
   uint32_t held_[SDL_NUM_SCANCODES] = {};
@@ -297,9 +298,9 @@ class Keyboard {
 sem_t session_ends;
 std::atomic<int> end_signal = SIGTERM;
 
-// The session ends with SIGTERM, and a terminal's programs with Ctrl+C or with its window. Only the first is
-// caught, so that a second one ends even a program that does not answer; but a terminal that closes sends
-// more than one SIGHUP. A host's own handler stays.
+// Catches the signals that end a session (SIGTERM) and a terminal's programs (Ctrl+C, or its window closes).
+// Only the first signal is caught, so that a second one ends even a program that does not answer; but a
+// terminal that closes sends more than one SIGHUP. A host's own handler stays.
 void WatchSessionEnd() {
   for (int signal : {SIGTERM, SIGINT, SIGHUP}) {
     struct sigaction action {};
@@ -316,10 +317,10 @@ void WatchSessionEnd() {
 [[noreturn]] void EndBy(int signal) {
   std::signal(signal, SIG_DFL);
   raise(signal);
-  _exit(1);  // the host blocks it
+  _exit(1);  // the signal is blocked
 }
 
-// On a thread that can wait: the windows may ask the user.
+// Runs on a thread of its own, which can wait: the windows may ask the user.
 [[noreturn]] void ServeSessionEnds() {
   for (;;) {
     WatchSessionEnd();
@@ -330,22 +331,22 @@ void WatchSessionEnd() {
 
 // ---- The end of the display
 
-sem_t viewer_rests;  // its thread has ended, or has lost the display
+sem_t viewer_rests;  // raised when the viewer's thread has ended or has lost the display
 
-// Nobody sees a question any more: those that are open are answered first. A program that refuses to close
-// has saved what it called saved.
+// Ends the program when its display is gone. Nobody sees a question any more: those that are open are
+// answered first. A program that refuses to close has saved what it called saved.
 [[noreturn]] void EndWithDisplay() {
   constexpr std::chrono::milliseconds kGlance{20};
   constexpr int kMostGlances = 500;
-  std::signal(SIGPIPE, SIG_IGN);  // boxes go to stderr now, whose reader may have ended, too
-  for (Handle window : TopLevelWindows()) PostMessageW(window, WM_NULL, 0, 0);  // wakes its thread
+  std::signal(SIGPIPE, SIG_IGN);  // messages go to stderr now, whose reader may have ended, too
+  for (Handle window : TopLevelWindows()) PostMessageW(window, WM_NULL, 0, 0);  // wakes the window's thread
   for (int glances = 0; IsAnyModalOpen() && glances < kMostGlances; ++glances)
     std::this_thread::sleep_for(kGlance);
   for (Handle window : TopLevelWindows()) SendMessageW(window, WM_QUERYENDSESSION, 0, 0);
   EndBy(SIGHUP);
 }
 
-// Where this returns, Xlib ends the process.
+// Xlib calls this when the display is gone, and ends the process if it returns.
 int OnLostDisplay(void*) {
   is_lost = true;
   sem_post(&viewer_rests);
@@ -355,13 +356,13 @@ int OnLostDisplay(void*) {
 
 // ---- The window
 //
-// It counts in points. Under X they are the pixels of the screen; elsewhere a point may have several.
+// The host counts in points. Under X they are the pixels of the screen; elsewhere a point may have several.
 class Viewer {
  public:
-  // Answers why it cannot be opened, or nothing.
+  // Opens the window. Returns why that failed, or an empty text.
   std::string Open(bool is_for_host) {
     if (!sdl_) return "SDL2 is not installed";
-    // Else a display that fails makes SDL try Wayland, whose library complains on stderr.
+    // Without this, a display that fails makes SDL try Wayland, whose library complains on stderr.
     if (IsSet("DISPLAY") && !IsSet("WAYLAND_DISPLAY")) sdl_.SDL_SetHint("SDL_VIDEODRIVER", "x11");
     sdl_.SDL_SetHint("SDL_NO_SIGNAL_HANDLERS", "1");
     sdl_.SDL_SetHint("SDL_QUIT_ON_LAST_WINDOW_CLOSE", "0");
@@ -390,7 +391,7 @@ class Viewer {
                                     SDL_WINDOWPOS_CENTERED, size.x, size.y,
                                     SDL_WINDOW_ALLOW_HIGHDPI | (is_for_host ? SDL_WINDOW_HIDDEN : 0));
     if (window_ && !is_x11) renderer_ = sdl_.SDL_CreateRenderer(window_, -1, 0);
-    sdl_.SDL_StartTextInput();  // it begins by itself only where the host knows no keyboard on the screen
+    sdl_.SDL_StartTextInput();  // SDL starts it by itself only where the host knows no keyboard on the screen
     if (window_ && FollowZoom()) return {};
     const std::string_view reason = sdl_.SDL_GetError();
     return std::string(reason.empty() ? "the display gives no picture" : reason);
@@ -416,7 +417,7 @@ class Viewer {
     KeepPlace();
   }
 
-  // From another thread.
+  // Is called from another thread.
   void End() {
     is_over_ = true;
     PushEmptyEvent();
@@ -444,7 +445,7 @@ class Viewer {
     return {screen.Width(), screen.Height()};
   }
 
-  // Unless the user has chosen a size.
+  // Makes the screen fit into the display, unless the user has chosen its size.
   void FitIntoDisplay() const {
     if (MonitorsFromSettings().empty()) ResizeScreen(LimitedToDisplay(ScreenSize()));
   }
@@ -462,7 +463,7 @@ class Viewer {
   void FollowMainWindow() {
     RealWindowWish wish = TakeRealWindowWish();
     if (!wish.has_main_window) return;
-    // The desktop has fonts of its own for titles, as a rule.
+    // The title can tell this, because the host draws titles with fonts of its own, as a rule.
     if (!HasInstalledFonts()) wish.title = u"No font is installed: apt-get install fonts-dejavu-core";
     if (wish.title != followed_.title) sdl_.SDL_SetWindowTitle(window_, Utf8(wish.title).c_str());
     if (!followed_.has_main_window) Appear();
@@ -473,7 +474,8 @@ class Viewer {
     ResizeScreen(Size());
   }
 
-  // With the size and place that the user gave it the last time, else as large as the host wants it.
+  // Shows the window with the size and place that the user gave it the last time, else as large as the
+  // program wants it.
   void Appear() {
     sdl_.SDL_SetWindowResizable(window_, SDL_TRUE);
     kept_place_ = DesktopNumbers(u"Windows", Utf16(program_invocation_short_name));
@@ -497,7 +499,7 @@ class Viewer {
   void KeepPlace() {
     if (!followed_.has_main_window) return;
     const int32_t is_maximized = (sdl_.SDL_GetWindowFlags(window_) & SDL_WINDOW_MAXIMIZED) != 0;
-    std::vector<int> place = kept_place_;  // also while it is maximised
+    std::vector<int> place = kept_place_;  // stays the same while the window is maximised
     if (!is_maximized || place.empty()) {
       const Point size = former_size_.value_or(Size());
       place = {0, 0, size.x, size.y, 0};
@@ -516,11 +518,12 @@ class Viewer {
     ChangeDesktopSetting(u"Windows", Utf16(program_invocation_short_name).c_str(), text.str());
   }
 
-  // Grows for a large dialog, and is as large as before when that has gone.
+  // Lets the window grow for a large dialog, and gives it its former size when that has gone.
   void KeepRoomFor(Point least) {
     const Point now = Size(), room = LimitedToDisplay(least), grown = Larger(now, room);
-    if (former_size_ && now != grown_size_) former_size_.reset();  // the user has chosen another
-    sdl_.SDL_SetWindowMinimumSize(window_, points_.Pixels(room.x), points_.Pixels(room.y));  // grows it, too
+    if (former_size_ && now != grown_size_) former_size_.reset();  // the user has chosen another size
+    // Makes a smaller window grow.
+    sdl_.SDL_SetWindowMinimumSize(window_, points_.Pixels(room.x), points_.Pixels(room.y));
     if (grown != now) {
       if (!former_size_) former_size_ = now;
       grown_size_ = grown;
@@ -550,7 +553,8 @@ class Viewer {
           TakeClipboard();
         return keyboard_.Press(event.key.keysym);
       case SDL_KEYUP:
-        // The host kept the Tab of Alt+Tab. A key in its place, or Alt would count as pressed alone.
+        // The host has kept the Tab of Alt+Tab. Another key is pressed in its place, or Alt would count as
+        // pressed alone.
         if (KeyOf(event.key.keysym) == VK_MENU && !sdl_.SDL_GetKeyboardFocus()) driver::PressKey(VK_SHIFT);
         return keyboard_.Release(event.key.keysym);
       case SDL_TEXTINPUT:
@@ -562,7 +566,7 @@ class Viewer {
         return TakeButton(event.button);
       case SDL_MOUSEWHEEL:
         if (event.wheel.y) driver::TurnWheel(std::clamp(event.wheel.y, -100, 100));
-        if (event.wheel.x)  // as with Shift
+        if (event.wheel.x)  // a sideways turn counts as one with Shift
           PostInput({.kind = InputEvent::kWheel,
                      .key = VK_SHIFT,
                      .turn = -120 * std::clamp(event.wheel.x, -100, 100)});
@@ -633,7 +637,7 @@ class Viewer {
     sdl_.SDL_SetCursor(cursors_[shape]);
   }
 
-  // Its window of candidates opens below what is being typed.
+  // Tells the input method where the caret is: its window of candidates opens below what is being typed.
   void PlaceInputMethod() {
     const Rect screen = ScreenBounds();
     const Rect caret = points_.Pixels(ShownCaret().MovedBy(-screen.left, -screen.top));
@@ -652,7 +656,8 @@ class Viewer {
     return size;
   }
 
-  // The window may have come to another screen. False when it has no pixels.
+  // Takes over the zoom of the screen, since the window may have come to another one. Returns false when the
+  // window has no pixels.
   bool FollowZoom() const {
     Point points;
     sdl_.SDL_GetWindowSize(window_, &points.x, &points.y);
@@ -707,14 +712,14 @@ class Viewer {
   const Sdl& sdl_ = TheSdl();
   std::atomic<bool> is_over_{false};
   Clock::time_point shown_;
-  Zoom points_;                       // for each unit
-  std::vector<int> kept_place_;       // x, y, width, height, maximised; or nothing
-  std::optional<Point> former_size_;  // before it grew for a dialog
+  Zoom points_;                       // points for each unit
+  std::vector<int> kept_place_;       // x, y, width, height, maximised; or empty
+  std::optional<Point> former_size_;  // the size before the window grew for a dialog
   Point grown_size_;
   Rect caret_;
   RealWindowWish followed_;
   SDL_Window* window_ = nullptr;
-  SDL_Renderer* renderer_ = nullptr;  // null where the window has a surface of its pixels
+  SDL_Renderer* renderer_ = nullptr;  // null where SDL gives the window a surface to draw on
   SDL_Texture* texture_ = nullptr;
   Point texture_size_;
   Picture picture_;
@@ -723,7 +728,8 @@ class Viewer {
   size_t shape_ = 0;
 };
 
-// Ends before the process takes the host's libraries down, which it would else talk to meanwhile.
+// The thread of the viewer. It ends before the process unloads the host's libraries, which it would else go
+// on calling.
 class ViewerThread {
  public:
   explicit ViewerThread(bool is_for_host) {

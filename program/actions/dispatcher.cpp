@@ -1,4 +1,5 @@
-// From an action's id to its handler; chained programs and macro-commands, which have none of their own.
+// Runs actions: finds the handler for an action's id, and runs chained programs and macro-commands, which
+// have none.
 #include "fields/values/unshown_values.h"
 #include "foundation/memory/lack_of_memory.h"
 #include "platform/desktop/desktop.h"
@@ -19,7 +20,7 @@ namespace {
 
 void RunChainEntry(uint32_t id) {
   const _ActionS* action = ActFindActionByIdH(0, id);
-  // A copy: another menu takes the entry away.
+  // The target is copied, because another menu takes the entry away.
   const std::u16string target(platform::TextOrEmpty(action ? MenuGetChainPrgNamePsz(action) : nullptr));
   if (target.empty()) return;
   const uint32_t category = MenuGetChainPrgAccessCatU(action);
@@ -31,7 +32,8 @@ void RunChainEntry(uint32_t id) {
     ReportAndBreak(At(1), u"Menu=%u, Prog=%s", {id, target.c_str()});
 }
 
-// Left pending, it would lock others out until the next record is read, and go with a killed program.
+// Ends the transaction of a macro-command that has changed records. Left pending, its work would lock others
+// out until the next record is read, and be lost with a killed program.
 void EndMacrosChange() {
   if (IsDataWorkPending()) EndDataTransaction();
   ShowPresentState();

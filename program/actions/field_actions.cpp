@@ -36,7 +36,8 @@ struct Target {
   std::u16string group{platform::TrimRight(platform::TextOrEmpty(FormGetGrpNamePsz(form)))};
 };
 
-// It has nothing in the table, and its db forms may be those of the record shown before.
+// Whether the action works on a record that the table doesn't hold. The db forms may still be those of the
+// record shown before.
 bool IsNewRecord(const Target& target) {
   return target.form == Program().record_form && Program().record_is_missing;
 }
@@ -79,7 +80,7 @@ void RestoreAll(const Target& target) {
   if (may_be_typed) FldGrpSetAllValChgStateF(group, true);
 }
 
-// The next key begins a new answer, as in a field that was reached with Tab.
+// Selects the new value, so that the next key replaces it, as in a field that was reached with Tab.
 void SelectNewValue(const Target& target) {
   if (FormWithFocusH() == target.form && FormCurFldH(target.form) == target.field)
     FormMakeFldCurF(target.form, target.field, 0, kFormSelectAll, 0);
@@ -97,7 +98,7 @@ void ChangeField(void (*change)(const Target&)) {
   SelectNewValue(target);
 }
 
-// The rows found belong to their records.
+// Whether an action may change the form. Rows of the records found are only read.
 bool TakesChanges(const Target& target) {
   if (!target.form) return false;
   const bool shows_rows_found = FormGetStyleU(target.form) & kFormReadOnlyGrid;
@@ -120,13 +121,13 @@ void MoveCaretHome(Form* form) {
 
 }  // namespace
 
-// ---- Its current field
+// ---- The current field
 
 void ClearField() {
   ChangeField([](const Target& target) {
     const FieldRef living(target.field);
     Expect(FldClearValF(target.field), At(10));
-    if (living) target.field->stored.Type();  // a person wants what was there to go
+    if (living) target.field->stored.Type();  // counts as typed: the user wants what was there to go
   });
 }
 
@@ -164,7 +165,7 @@ void UseClipboard(uint32_t id) {
   }
 }
 
-// ---- All of it
+// ---- The whole form
 
 void ClearForm() {
   const Target target;

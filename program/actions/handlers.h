@@ -14,7 +14,7 @@ constexpr uint32_t At(uint32_t number) { return Place(Module::PRGACT, number); }
 
 void ShowAboutDialog();
 
-// Of the record shown
+// For the record shown
 ResultCode WriteRecord(uint32_t id);  // inserting, updating and deleting
 ResultCode BeginNewSearch();
 ResultCode UndoPendingChange();
@@ -22,7 +22,7 @@ void PrintReport();
 void PrintCustomReport();
 void CloseMainWindow();
 
-// Of the form that has the focus
+// For the form that has the focus
 void ClearField();
 void RestoreField();
 void PutDefaultAnswer();
@@ -36,13 +36,13 @@ void DeleteLine();
 void InsertLine();
 void BeginNewRecord();
 
-// Of the records found
+// For the records found
 void SearchByCurrentField();
 void SelectFirstRow();
 void SelectLastRow();
 void SelectPreviousRow();
 void SelectNextRow();
-ResultCode SelectRowOfArgument(int64_t argument);  // in its high word
+ResultCode SelectRowOfArgument(int64_t argument);  // the row's number is the high word
 
 void EditDefaultAnswers();
 void ToggleBar(uint32_t id);
@@ -53,10 +53,10 @@ void RemoveMacros(uint32_t menu_kind);  // those that the user picks
 
 // ---- What they share
 
-// Reads the records found and the one shown again, behind a change of many.
+// Reads the records found and the one shown again, after a change of many.
 void ShowPresentState();
 
-// Whether the user lacks the right to an action, which he is told then. Every way to run one leads through
+// Returns whether the user lacks the right to an action, and tells him so. Every way to run one leads through
 // this: a key, a menu, a host's tool bar, a question that saves.
 bool IsRefused(uint32_t id);
 void TellThatRightIsMissing();

@@ -46,7 +46,8 @@ bool ClipboardHoldsEither(WindowHandle window, uint32_t format, uint32_t other_f
   return holds;
 }
 
-// A report or a file, which is read or edited in front of the record. A memo's text is part of the record.
+// Whether the form shows a report or a file, which is read or edited in front of the record. A memo's text is
+// part of the record.
 bool ShowsOtherText(Form* form) {
   const _VsEdtS* editor = VswFindVsEdtH(FormWindowH(form));
   return editor && editor != FieldTask()->memo.editor;
@@ -120,7 +121,8 @@ int64_t PrgMainWindowProcL(WindowHandle window, uint32_t message, uint64_t wpara
   return WutDefWindowProcL(window, message, wparam, lparam);
 }
 
-// Not up to a WM_QUIT: the kernel's loop would never forget that, and another program may follow.
+// Handles messages until the program is closed. No WM_QUIT ends this: the kernel's loop would never forget
+// it, and another program may follow.
 void PrgServeUserV() {
   while (CurrentProgram() && !CurrentProgram()->is_closed && PrgMsgLoopB(true, true)) {
   }
@@ -160,7 +162,8 @@ int64_t PrgOnTimerV(WindowHandle, uint64_t id) {
 
 int64_t PrgOnCommitStateChangeMsgL(WindowHandle window) {
   _PrgInstS* program = CurrentProgram();
-  // The timer goes on, and commits what another database holds, or tells of what is lost.
+  // While work is pending in another database, or a change is lost, the timer goes on, which commits that
+  // work or tells of the loss.
   if (!program || IsDataWorkPending() || IsPendingChangeLost()) return 0;
   program->pending_change = {};
   ActCatDisableAllActionV(kActCategoryCommit);

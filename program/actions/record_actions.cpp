@@ -68,7 +68,8 @@ ResultCode Raise(uint32_t event) {
 
 ResultCode NotFoundIsFine(ResultCode result) { return result == kNotFound ? kSuccess : result; }
 
-// Until its end nothing else commits, and nobody is asked about the record that is left. Shows the hourglass.
+// Stands for a record action that is under way: until its end nothing else commits, and nobody is asked about
+// the record that is left. It shows the hourglass.
 class RecordWrite {
  public:
   RecordWrite() {
@@ -97,7 +98,7 @@ ResultCode RollBack() {
 
 // ---- Messages
 
-// The atom for a result, or null when there is nothing more to say.
+// Returns the atom whose text tells of a result, or null when there is nothing more to say.
 const char16_t* MessageOf(RecordOperation operation, ResultCode result) {
   if (result == kSuccess || result == kUndone || result == kProgrammerRefused || result == kAlreadyShown)
     return nullptr;
@@ -139,7 +140,7 @@ ResultCode RollBackAndTell(RecordOperation operation, ResultCode result) {
 
 std::u16string BlankRow() { return std::u16string(SboxGetLineSizeU() + 1, u' '); }
 
-// Before the first statement.
+// Returns what is needed to undo a change. Call it before the first statement.
 RecordChange BeginChange(RecordOperation operation) {
   return {
       .operation = operation, .lost_works = CountLostWorks(), .former_record = records::CopySavedRecord()};
@@ -153,7 +154,7 @@ RecordChange BeginChangeOfRow(RecordOperation operation) {
   return change;
 }
 
-// Its fields may have grown since the row was packed.
+// Returns the row at the present size of a line: fields may have grown since it was packed.
 const char16_t* Whole(std::u16string& row) {
   row.resize(std::max<size_t>(row.size(), SboxGetLineSizeU()), u' ');
   return row.c_str();
@@ -185,7 +186,7 @@ void NoteRowsRemoved() {
   PrgUpdateSBoxTitleV();
 }
 
-// Or the last one.
+// Reads the record at that position of the selection buffer, or the last one if there are fewer.
 void ShowRecordAt(uint32_t position) {
   position = std::min(position, SboxGetNbOfCardIdUl());
   if (position == 0) records::ShowNoRecord();
@@ -211,12 +212,12 @@ ResultCode Undo(RecordChange change) {
   if (ResultCode result = RollBack()) return result;
   ReturnRow(change);
   if (change.operation != kInsert) records::ReadComputedColumns();
-  SbarCancelErrV();  // it still tells of the success
+  SbarCancelErrV();  // the status bar still tells of the success
   ShowRecordAt(change.position);
   return kSuccess;
 }
 
-// What a macro-command had deleted is back.
+// Puts back the rows that a macro-command had deleted, after its work was rolled back.
 void ReturnDeletedRows(const RecordChange& change) {
   if (change.deleted_rows.empty()) return;
   const RecordWrite write;
@@ -232,9 +233,10 @@ void ReturnDeletedRows(const RecordChange& change) {
 
 bool IsChangePending() { return IsDataWorkPending() && Program().pending_change.operation != kNone; }
 
-// The change is written and stands in the selection buffer. A failure has been told.
+// Ends a change that is written and stands in the selection buffer. Returns kUndone when the user cancels it;
+// a failure has been told.
 ResultCode Complete(const RecordChange& change, const char16_t* done, bool ask) {
-  // Where the display has ended, nobody has cancelled what the box calls saved.
+  // When the display has ended, the box closes by itself, and nobody has cancelled what it calls saved.
   if (ask && MboxAskWithAtomU(done) != 0 && !platform::IsViewerLost()) {
     RaiseFocusCycle();
     const ResultCode result = Undo(change);
@@ -253,13 +255,13 @@ void NoteSaved() {
   Expect(FormLinesSavedF(ListForm()), At(56));
 }
 
-// ---- What did not last
+// ---- Returning to unsaved
 
 _GrpInstS* RootOfLines() {
   return MainCard() ? CardInstGetRootGInstH(MainCard()) : ListForm() ? FormGetGInstH(ListForm()) : nullptr;
 }
 
-// The next Add inserts it whole, whatever state its lines have.
+// Makes the record count as new: the next Add inserts it whole, whatever state its lines have.
 void CountAsNew() {
   if (_PrgInstS* program = CurrentProgram()) program->record_is_missing = true;
   records::Groups().record.columns.Each([](_FldS& field) {
@@ -289,8 +291,8 @@ void CountLinesAsNew(_GrpInstS& top, const LostWorks& before) {
   }
 }
 
-// Whether the card looks for the record's row by itself: for one of its UPDATEs, and so not when only lines
-// have changed.
+// Whether the card's save finds out that the record's row is gone. It does so by an UPDATE of that row, and
+// so not when only lines have changed.
 bool WillCardFindRow() {
   const _GrpInstS* root = CardInstGetRootGInstH(MainCard());
   return root && root->card_group && !(root->card_group->given_statements & kSqlCmdUpdate) &&
@@ -316,7 +318,7 @@ ResultCode WriteNewRecord(std::u16string& row) {
   return Raise(kEventAfterCardInsert);
 }
 
-// Empty until the database has numbered it.
+// Returns the number that the database has given to the record; empty before that.
 std::u16string NumberOfRecord() {
   std::u16string number;
   records::Groups().record.columns.Each([&](_FldS& field) {
@@ -325,7 +327,8 @@ std::u16string NumberOfRecord() {
   return number;
 }
 
-// Who has changed a record may have meant to save it, and who has just added it may have pressed twice.
+// Asks whether a copy of the record is to be added. Who has changed a record may have meant to save it, and
+// who has just added it may have pressed twice.
 bool IsCopyAgreed() {
   constexpr TwoLanguages kQuestionAfterAdding = {u"Cette fiche vient d'être ajoutée.\rEn ajouter une copie ?",
                                                  u"This record has just been added.\rAdd a copy of it?"};
@@ -340,8 +343,9 @@ bool IsCopyAgreed() {
          kAnswerYes;
 }
 
-// The form as it is before an insertion. What the insertion puts in itself belongs to the new record alone:
-// numbers that the database gives, stamps, and whatever handlers write.
+// Keeps the form as it is before an insertion, and returns to it when that fails. What the insertion itself
+// puts in belongs to the new record alone: numbers that the database gives, stamps, and whatever handlers
+// write.
 class FormBeforeInsertion {
  public:
   FormBeforeInsertion() {
@@ -364,7 +368,8 @@ class FormBeforeInsertion {
   std::list<rowsets::KeptTree> trees_;
 };
 
-// A failure is taken back and told.
+// Inserts what the form holds as a new record, with a row in the selection buffer. A failure is rolled back
+// and told.
 ResultCode SaveAsNew(RecordChange& change) {
   const HalfWrittenRecord unfinished;
   change = BeginChange(kInsert);
@@ -394,7 +399,8 @@ ResultCode InsertRecord() {
   if (ResultCode result = SaveAsNew(change)) return result;
   const ResultCode result = Complete(change, u"$RIN", AsksForConfirmation());
   if (!result) records::Groups().number_added_last = NumberOfRecord();
-  // With what the database has put in; but for what handlers have changed since, which is yet to be saved.
+  // The record is read again to show what the database has put in, unless handlers have changed it since:
+  // that is yet to be saved.
   if (result == kSuccess && SboxGetNbOfCardIdUl() > 0 && PrgChkIfAnyChgF(nullptr, 0) == 0)
     ReadAgain(SboxGetCurPosUl());
   if (result == kSuccess && is_copy) SbarDispTxtV(kCopied.Now());
@@ -408,13 +414,13 @@ ResultCode WriteChanges(std::u16string& row) {
     if (CardVChkKeyChgF() != kSuccess) return kPrimaryKeyChanged;  // the card would move the record
     if (!WillCardFindRow() && IsRecordGone()) return kBadRecord;
     if (ResultCode result = CardInstUpdateCardToDbF(MainCard(), true)) return result;
-    records::ActivateSelectionBuffer();  // whose line its SELECT reads
+    records::ActivateSelectionBuffer();  // the card's SELECT reads the record of its current line
     if (_GrpInstS* root = RootOfLines()) rowsets::ReadGivenValues(*root);
   } else {
     if (ResultCode result = Raise(kEventBeforeCardUpdate)) return result;
     FldGrpStampAllStampableFldF(PrgGetStdVGrpNamePsz(), kStampForUpdate);
     const ResultCode result = CardVUpdateRowInDbF();
-    if (result == kNotFound && IsRecordGone()) return kBadRecord;  // only its lines would be written
+    if (result == kNotFound && IsRecordGone()) return kBadRecord;  // else only its lines would be written
     if (NotFoundIsFine(result)) return result;
   }
   row = BlankRow();
@@ -450,15 +456,16 @@ bool HasGivenColumns(const records::GroupTable& table) {
   return !table.columns.Where(is_given).empty();
 }
 
-// Where the database puts values in. A main card has read them with the save. Without one the record is read
-// again, but not while the save may still be lost: its lines would count as stored.
+// Whether the form may lack values that the database has put in. A main card has read them with the save.
+// Without one the record is read again, but not while the save may still be lost: its lines would count as
+// stored.
 bool MayShowOldValues() {
   const records::StandardGroups& groups = records::Groups();
   const bool has_given_columns = HasGivenColumns(groups.record) || HasGivenColumns(groups.list);
   return has_given_columns && !MainCard() && !IsDataWorkPending() && PrgChkIfAnyChgF(nullptr, 0) == 0;
 }
 
-// The user stays in his line.
+// Reads the record again. The user stays in his line.
 void ShowRecordAgain() {
   const uint32_t line = FormGetCurLineU(ListForm());
   ShowRecordAt(SboxGetCurPosUl());
@@ -472,7 +479,7 @@ ResultCode UpdateRecord() {
   RecordChange change;
   if (ResultCode result = SaveChanges(change)) return result;
   ResultCode result = Complete(change, u"$RMO", AsksForConfirmation());
-  // Committed first: lines that are read again could not return to unsaved.
+  // The save is committed first: lines that are read again could not return to unsaved.
   if (result == kSuccess && Program().record_is_stale) result = StartDataTransaction();
   if (result == kSuccess && (Program().record_is_stale || MayShowOldValues())) ShowRecordAgain();
   return result;
@@ -508,7 +515,7 @@ ResultCode RemoveRow(const RecordChange& change, bool ask) {
   return result;
 }
 
-// Those that the database holds, as far as they have been read.
+// Counts the lines that the database holds for an instance and all below it, as far as they have been read.
 uint32_t CountStoredLines(_GrpInstS& instance) {
   uint32_t count = instance.line_count - instance.inserted_lines;
   if (instance.IsVertical()) count = 0;
@@ -517,7 +524,8 @@ uint32_t CountStoredLines(_GrpInstS& instance) {
   return count;
 }
 
-// Some lists show what is only related to the record, and goes all the same.
+// Asks whether the record is to be deleted, and tells how many lines go with it: some lists show what seems
+// only related to the record.
 bool IsDeletionAgreed() {
   constexpr TwoLanguages kLines = {u"\rLignes supprimées avec elle : ", u"\rLines deleted with it: "};
   if (PrgTriggerEventUl(kEventGlobalText, u"$COD", nullptr) == kProgrammerRefused) return true;
@@ -530,7 +538,8 @@ bool IsDeletionAgreed() {
   return MboxAskYNU(question.c_str(), true) == 0;
 }
 
-// The timer may commit an earlier save while the question is read, but nothing of the caller's transaction.
+// Deletes the record if the user agrees. While he reads the question, the timer may commit an earlier save,
+// but nothing of a transaction that the caller has begun.
 ResultCode DeleteRecord(bool own_transaction) {
   if (own_transaction && !IsDeletionAgreed()) return kProgrammerRefused;
   const RecordWrite write;
@@ -541,7 +550,7 @@ ResultCode DeleteRecord(bool own_transaction) {
   return RemoveRow(change, own_transaction && AsksForConfirmation());
 }
 
-// On a form that shows no record, unless the one that was to be shown is gone.
+// Whether the form holds a new record. It doesn't when the record that was to be shown is gone.
 bool IsNewRecord() { return Program().record_is_missing && records::Groups().last_reading == kSuccess; }
 
 ResultCode WriteValidRecord(uint32_t id) {
@@ -558,7 +567,7 @@ ResultCode WriteValidRecord(uint32_t id) {
   return id == kActUpdateRecord ? UpdateRecord() : DeleteRecord(id == kActDeleteRecord);
 }
 
-// Under the program's name: the message's own class would blame the application.
+// The box has the program's name as its title: that of the message's own class would blame the application.
 void TellThatNothingIsPending() {
   char16_t text[kMostMessageLength + 1];
   FormatMessage(kNothingToUndoMessage, text, std::size(text), {});
@@ -570,7 +579,7 @@ void TellThatNothingIsPending() {
 // ---- The actions
 
 ResultCode WriteRecord(uint32_t id) {
-  if (HalfWrittenRecord::Exists()) return kProgrammerRefused;            // a handler of its own save
+  if (HalfWrittenRecord::Exists()) return kProgrammerRefused;  // a handler asks for it during a save
   if (!(PrgGetBatchModeF() & kBatchKeepStatusErrors)) SbarCancelErrV();  // it may tell of an earlier success
   if (id != kActDeleteRecordInTransaction) {
     if (ResultCode result = ValidateRecord(id == kActInsertRecord ? kClassEntered : kClassAll)) return result;
@@ -582,27 +591,28 @@ ResultCode WriteRecord(uint32_t id) {
     if (!IsDataWorkPending()) throw;  // nothing is written, or all is committed
     TakeBackDataWork(kOutOfMemory);
     return kOutOfMemory;
-  } catch (...) {  // of a host's handler
+  } catch (...) {  // thrown by a host's handler
     if (IsDataWorkPending()) TakeBackDataWork(kUnknownError);
     throw;
   }
 }
 
 ResultCode UndoPendingChange() {
-  if (Program().record_writes > 0) return kProgrammerRefused;  // a handler, of what is yet to be completed
+  // A handler can't undo a change that is not complete yet.
+  if (Program().record_writes > 0) return kProgrammerRefused;
   if (IsChangePending()) {
-    // What has been typed since goes with it, or is saved instead.
+    // What the user has typed since is dropped with the change, or is saved instead.
     const Outcome outcome = SettleChanges();
     if (outcome == Outcome::kStays) return kAlreadyShown;
     if (outcome == Outcome::kSaved) return kSuccess;
     if (IsChangePending()) return Undo(Program().pending_change);
     if (outcome == Outcome::kDropped) records::ShowStoredRecord();  // it was committed during the question
   }
-  if (IsDataWorkPending()) {  // of a macro-command
+  if (IsDataWorkPending()) {  // the pending work is that of a macro-command
     const RecordChange change = Program().pending_change;
     const ResultCode result = RollBack();
     if (!result) ReturnDeletedRows(change);
-    SbarCancelErrV();  // it still tells how many
+    SbarCancelErrV();  // the status bar still tells how many records were changed
     ShowPresentState();
     return result;
   }
@@ -639,13 +649,13 @@ void ShowPresentState() {
   // What the user has typed stays: saving it writes only that, and shows the rest.
   program->record_is_stale = PrgChkIfAnyChgF(nullptr, 0);
   if (program->record_is_stale) return;
-  const RecordWrite write;  // it can still be undone
+  const RecordWrite write;  // nothing commits meanwhile: the change can still be undone
   records::RefreshSelection();
   if (!Program().record_is_missing) ShowRecordAt(SboxGetCurPosUl());
 }
 
 void ReturnToUnsaved(RecordChange change) {
-  SbarCancelErrV();  // it still tells of the success
+  SbarCancelErrV();  // the status bar still tells of the success
   if (change.operation == kNone) return ReturnDeletedRows(change);
   const RecordWrite write;
   const uint32_t shown = SboxGetCurPosUl();
@@ -653,7 +663,7 @@ void ReturnToUnsaved(RecordChange change) {
   if (change.operation == kInsert) CountAsNew();
   if (change.operation == kUpdate) CountAsChanged(change);
   if (change.operation == kDelete && shown > 0) MoveQuietlyTo(shown + (shown >= change.position));
-  // It was the only one, and nothing has been typed into the empty form since.
+  // The record was the only one, and nothing has been typed into the empty form since.
   if (change.operation == kDelete && shown == 0 && !PrgChkIfAnyChgF(nullptr, 0))
     ShowRecordAt(change.position);
   NoteRowsRemoved();
@@ -671,7 +681,7 @@ void ReturnLinesToUnsaved(const RecordChange& change) {
 
 int64_t PrgExecRecordActionL(uint32_t id) {
   using namespace actions;
-  // Saving it adds it, but for a text that was only sought.
+  // Saving a new record adds it, unless the form holds only a text that was typed to search by it.
   if (id == kActUpdateRecord && IsNewRecord() && PrgChkIfAnyChgF(nullptr, 1)) {
     const CurrentAction current(kActInsertRecord);
     return PrgExecRecordActionL(kActInsertRecord);

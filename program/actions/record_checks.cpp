@@ -72,7 +72,8 @@ bool HaveLinesChanged() {
   return Program().list_form && GinstGetGInstStateU(FormGetGInstH(Program().list_form)) != 0;
 }
 
-// Saving writes default answers and the results of joins, too, but nobody has to be asked about them.
+// Whether the record's fields hold changes that a save writes, or only such as the user is asked about.
+// Default answers and the results of joins are saved without a question.
 bool HasRecordChanged(bool is_to_be_saved) {
   const char16_t* group = PrgGetStdVGrpNamePsz();
   if (is_to_be_saved) return FldGrpIsAnyValChgB(group);
@@ -81,7 +82,7 @@ bool HasRecordChanged(bool is_to_be_saved) {
   return false;
 }
 
-// As a field of the form, of its list, or of another group of the card.
+// Whether a field is one of the record's form, of its list, or of another group of the card.
 bool BelongsToRecord(_FldS* field) {
   const KXGrp* group = FldGetGrpH(field);
   _GrpInstS* instance = group ? group->GetActiveGInstH() : nullptr;
@@ -94,7 +95,8 @@ bool MaySave(Leaving saving) {
   return !ActIsDeniedB(saving == kInsert ? kActInsertRecord : kActUpdateRecord);
 }
 
-// A record that waits for its number from the database is a new one, too.
+// Returns whether a save inserts or updates the record. One that waits for its number from the database is
+// new, too.
 Leaving WayToSave() {
   const bool is_new = Program().record_is_missing || CardVChkKeyChgF() == kPrimaryKeyChanged ||
                       (EmptyKeyPart() && FldIsAutoIncrementB(EmptyKeyPart()));
@@ -132,7 +134,8 @@ Leaving TellThatRightHasEnded() {
   return answer == kAnswerYes ? kDiscard : kStay;
 }
 
-// A handler may throw, and may end the data instance.
+// Notes, until the end of the scope, that the user is being asked. A handler may throw meanwhile, and may end
+// the data instance.
 class OpenQuestion {
  public:
   explicit OpenQuestion(_PrgInstS& program) { program.asks_about_changes = true; }
@@ -142,7 +145,8 @@ class OpenQuestion {
   OpenQuestion(const OpenQuestion&) = delete;
 };
 
-// A session that ends asks while the question is open: its answer decides.
+// Lets a handler, or else the user, decide what becomes of the changes. A session that ends while the
+// question is open gets kStay: the answer to that question decides.
 Leaving Decide(Leaving saving, bool is_search) {
   _PrgInstS* program = CurrentProgram();
   if (!program || program->asks_about_changes) return kStay;
@@ -174,7 +178,7 @@ class SoughtText {
     _FldS* field = field_.Get();
     if (!field || field->Value().Bytes().size() != value_.size()) return;
     if (FldIsValChgB(field) && !is_owed_) return;  // the record's value was lost in the database
-    // What the record has there, too, is sought as its row holds it.
+    // A sought text that equals the record's value is sought as the row holds it.
     const bool is_of_record = std::ranges::equal(value_, field->Value().Bytes());
     if (!is_of_record) std::ranges::copy(value_, static_cast<uint8_t*>(field->NewValue().data));
     field->state = state_;
@@ -191,7 +195,8 @@ class SoughtText {
 
 _FldS* FirstKeyField() { return FldGrpGetNPrimKeyFldH(PrgGetStdVGrpNamePsz(), 1); }
 
-// A record keeps the number that the database has given it: another one has been typed to search by it.
+// Gives the record back the number that the database has given it. If another one stands there, it has been
+// typed to search by it.
 void TakeOutSoughtNumber() {
   if (Program().record_is_missing || !CardIsDbmsAutoIncB()) return;
   for (_FldS* key = FirstKeyField(); key; key = FldGrpGetNextPrimKeyFldH(key)) {
@@ -273,7 +278,8 @@ Outcome SettleChanges(bool is_search) {
   TakeOutSoughtNumber();
   if (PrgChkIfAnyChgF(nullptr, 0) == 0) return Outcome::kNothingChanged;
   const Leaving saving = WayToSave();
-  if (!MaySave(saving) && !Program().typing.could_be_saved) return Outcome::kNothingChanged;  // he was told
+  // The user was told while he typed.
+  if (!MaySave(saving) && !Program().typing.could_be_saved) return Outcome::kNothingChanged;
   const Leaving leaving = Decide(saving, is_search);
   if (leaving == kInsert || leaving == kUpdate)
     return Save(leaving) && PrgChkIfAnyChgF(nullptr, 0) == 0 ? Outcome::kSaved : Outcome::kStays;
@@ -290,7 +296,7 @@ void NoteTyping(_FldS* field) {
     program->typing.could_be_saved = true;
     return;
   }
-  // One field may be all that he fills, to search by it.
+  // The user may fill this one field only to search by it.
   if (saving == kInsert && PrgChkIfAnyChgF(field, 0) == 0) return;
   constexpr TwoLanguages kText = {
       u"Vous n'avez pas le droit d'enregistrer ceci. Ce que vous tapez ne sert qu'à chercher.",
@@ -317,7 +323,7 @@ ResultCode actions::MayLeaveRecord(_FldS* except, bool is_search) {
   {
     const SoughtText sought(except);
     outcome = SettleChanges(is_search);
-    // Only its form can bring back a record whose commit fails.
+    // An earlier save is committed now: if that fails, only the record's form can bring it back.
     const bool is_within_action = Program().record_writes > 0;
     if (outcome != Outcome::kStays && !is_within_action && StartDataTransaction() != kSuccess)
       outcome = Outcome::kStays;

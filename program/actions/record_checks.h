@@ -10,26 +10,30 @@ struct Form;
 
 namespace actions {
 
-// The record's fields of that class (fldvalid.h). kInvalidValue has been shown, and its field has the focus.
+// Validates the record's fields of that class (fldvalid.h). On kInvalidValue the user has been told, and the
+// field has the focus.
 ResultCode ValidateRecordFields(uint32_t field_class);
-// These, then its lines. Those of the list form fail with kAlreadyShown.
+// Validates these fields, and then the record's lines. Lines of the list form fail with kAlreadyShown.
 ResultCode ValidateRecord(uint32_t field_class);
 
-// Every way out of a record leads through this: the user is asked once about what he has changed.
+// What has become of the user's changes before a record is left.
 enum class Outcome { kNothingChanged, kSaved, kDropped, kStays };
-// What is dropped still stands in the form, and what was saved before may still be undone.
+// Asks the user once about what he has changed; every way out of a record leads through this. What is dropped
+// still stands in the form, and what was saved before may still be undone.
 Outcome SettleChanges(bool is_search = false);
-// As PrgChkBeforeCardChgF. Before a search the question says so, and Yes is not its default.
+// Does the same as PrgChkBeforeCardChgF. Before a search the question says so, and Yes is not its default.
 ResultCode MayLeaveRecord(_FldS* except, bool is_search);
 siblings::Form* FormOf(const _FldS& field);  // the list form, or else the record form
-// A text that was typed to search by it gives way to what the record has in that field. Quietly.
+// Replaces a text that was typed to search by it with what the record has in that field. No event tells of a
+// change.
 void TakeOutOfRecord(_FldS& field);
 
-// The user has typed into a field. Who may not save the record hears it once, before he has done more in
-// vain.
+// Is called when the user has typed into a field. If he may not save the record, he is told so once, before
+// he has done more in vain.
 void NoteTyping(_FldS* field);
 
-// The first part of its key that has no value, or null. CardVChkKeyChgF does not count that as a change.
+// Returns the first part of the record's key that has no value, or null. CardVChkKeyChgF does not count that
+// as a change.
 _FldS* EmptyKeyPart();
 // Whether inserting would copy the record shown, to which the database gives another number.
 bool WouldCopyRecord();

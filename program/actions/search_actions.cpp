@@ -14,11 +14,12 @@
 namespace actions {
 namespace {
 
-// What was sought is no change of the record, whatever came of it. In an empty form it stays to be corrected.
+// Takes the sought text out of the record, of which it is no change, whatever the search has found. In an
+// empty form it stays, to be corrected.
 void SettleSoughtText(_FldS& field, const std::u16string& sought) {
   const FieldRef living(&field);
   siblings::Form* form = FormOf(field);
-  if (FldIsValChgB(&field)) TakeOutOfRecord(field);  // it could not be searched by
+  if (FldIsValChgB(&field)) TakeOutOfRecord(field);  // the search has refused it
   if (Program().record_is_missing) {
     _GrpInstS* lines = form == Program().record_form ? nullptr : siblings::FormGetGInstH(form);
     if (lines && siblings::FormAppendLineF(form) != kSuccess) return;

@@ -126,7 +126,7 @@ constexpr Setting kSettings[] = {
 
 constexpr uint32_t kMostName = 32;
 
-// Negative when the user cancels.
+// Returns the level that the user chooses, or a negative number when he cancels.
 int32_t AskForLevel(const Setting& setting, char16_t* name) {
   const char16_t* title = u"";
   Expect(AtomGetGTxtF(setting.title, &title), At(20));
@@ -145,12 +145,12 @@ void RunSetting(const Setting& setting) {
   const int32_t level = AskForLevel(setting, typed);
   if (level < 0) return;
 
-  KeyText<kMostModuleName> program;  // one for every spelling
+  KeyText<kMostModuleName> program;  // the same for every spelling
   program.Set(PrgGetNamePsz());
   const std::u16string name(
       TrimRight(TextOrEmpty(level == kCfgOption ? typed : NameAtLevel(level, program.text))));
   ResultCode result = setting.run(PrgGetNamePsz(), level, name.c_str());
-  // Also at a local level a statement has run, whose lock must go.
+  // A statement has run even at a local level, and its lock must go.
   if (setting.verb != kLoad) {
     const bool is_local = setting.kind->has_local_levels && (level == kCfgWorkstation || level == kCfgUser);
     if (!result && !is_local)
@@ -164,7 +164,7 @@ void RunSetting(const Setting& setting) {
 
 }  // namespace
 
-// Each action with this handler has its row.
+// Each action with this handler has a row in kSettings.
 void UseSettings(uint32_t id) { RunSetting(*std::ranges::find(kSettings, id, &Setting::id)); }
 
 // ---- Switches

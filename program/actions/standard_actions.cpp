@@ -17,7 +17,7 @@
 namespace actions {
 namespace {
 
-// In the order of their bits.
+// The names of the rights, in the order of their bits.
 constexpr const char16_t* kRightNames[] = {u"$INS_CARD", u"$UPD_CARD", u"$DEL_CARD", u"$CREAT_SIMPL_MAC",
                                            u"$CREAT_COMPL_MAC"};
 enum Right : uint8_t { kInsert = 1, kUpdate = 2, kDelete = 4, kSimpleMacros = 8, kComplexMacros = 16 };
@@ -153,7 +153,7 @@ constexpr StandardAction kActions[] = {
     {kActDeletePrintSettings, kCustomPrint, 0, kAtOnce, Do<UseSettings, kActDeletePrintSettings>},
 };
 
-// Asks for each right once: one that nobody has defined brings a message.
+// Tells which actions are denied. It asks for each right once: one that nobody has defined brings a message.
 class Judge {
  public:
   bool Denies(uint32_t id) {

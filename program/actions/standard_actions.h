@@ -10,9 +10,9 @@ enum Way : uint8_t {
   kAtOnce = 0,
   // What the memo editor holds belongs to the record, which the action saves or leaves.
   kClosesMemo = 1,
-  kAnswers = 2,          // its own result; scripts see the current field left and entered again before it
-  kManagesRecords = 4,   // does nothing in a program that doesn't
-  kReadsRepository = 8,  // in a transaction
+  kAnswers = 2,  // has a result of its own; scripts see the current field left and entered again before it
+  kManagesRecords = 4,   // does nothing in a program that manages no records
+  kReadsRepository = 8,  // runs in a transaction of the repository
   kOnRecord = kClosesMemo | kAnswers,
   kOnWholeRecord = kOnRecord | kManagesRecords,
 };

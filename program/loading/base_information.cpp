@@ -32,7 +32,7 @@ const char16_t* LanguageName(uint32_t language) {
   return language - 1 < std::size(kNames) ? kNames[language - 1].Now() : u"?";
 }
 
-// Columns go straight into the members that they fill.
+// Defines a query's columns one after the other. They go straight into the members that they fill.
 class Outputs {
  public:
   explicit Outputs(RepositoryQuery& query) : query_(query) {}

@@ -47,7 +47,7 @@ struct Load {
   }
 };
 
-// The main window takes no commands meanwhile.
+// Shows how far the program is loaded. The main window takes no commands meanwhile.
 class LoadingDisplay {
  public:
   explicit LoadingDisplay(const Load& load)
@@ -159,7 +159,7 @@ ResultCode CompileScripts(uint32_t* errors) {
   return result ? result : SptExCompileAllSptF(0, 0, 0, errors);
 }
 
-// So that the next start writes the program's files anew.
+// Dates the program as changed, so that the next start writes its files anew.
 void MarkAsChanged(const Load& load) {
   _DbConnectS* repository = DbVltConnH();
   if (!repository) return;
@@ -202,7 +202,8 @@ ResultCode LoadFromFile(const Load& load, const std::u16string& path, const _Dat
     return kFileNotFound;
   PrgSetPrgNameV(PrgGetFullNamePsz());
 
-  // Once a module has come, no other source may add its own.
+  // Once this file has added a module, no other source may add its own, so the result must not mean "no
+  // file".
   const uint32_t modules_before = ModGetNbOfModU();
   const ResultCode result = ReadSectionsBehindDescription(load, file.get());
   return MeansNoFile(result) && ModGetNbOfModU() != modules_before ? kBadRecord : result;
@@ -228,8 +229,8 @@ ResultCode PrgLoadFromMicroVltF(const char16_t* system, const char16_t* program,
     result = LoadFromFile(load, load.Path(folder), date);
     if (result == kSuccess && found_in) *found_in = folder;
   }
-  // The other folders hold copies of it, which would end every later start as well. Without a connection
-  // nothing could write them again.
+  // A damaged file is deleted from all folders, which hold copies of it: they would end every later start as
+  // well. Without a connection nothing could write them again.
   if (result != kSuccess && !MeansNoFile(result) && !load.Has(kPrgNoConnections) &&
       !Program().progress_cancelled) {
     for (uint32_t folder = 0; folder < FolderCount(); ++folder)

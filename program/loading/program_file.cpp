@@ -55,7 +55,7 @@ void WriteText(_BufFileS* file, std::u16string_view text) {
   FileWriteNByteF(file, text.data(), static_cast<uint32_t>(text.size() * sizeof(char16_t)));
 }
 
-// One that is longer than its place is damage, not something to cut.
+// Reads a text. One that is longer than its place is damage, not something to cut.
 template <size_t N>
 const char16_t* ReadText(CheckedReader& reader, char16_t (&text)[N]) {
   const auto length = reader.Number<uint32_t>();

@@ -12,10 +12,10 @@
 
 #include "zqkrnl/prgload.h"
 
-// What users have saved for a program, with its three ways.
+// A kind of what users have saved for a program, with the functions that load, read and write it.
 struct UserSection {
   _PrgSectionE section;
-  uint32_t option;  // of the start; 0: whatever they are
+  uint32_t option;  // a start needs it to load the section; 0: every start does
   ResultCode (*from_repository)(const char16_t* system, const char16_t* program);
   ResultCode (*read)(_BufFileS* file);
   ResultCode (*write)(_BufFileS* file);
@@ -26,10 +26,10 @@ struct UserSection {
 };
 std::span<const UserSection> UserSections();
 
-// Empty for a start that has no part in the file.
+// Returns the path of the program file in one of the folders; empty for a start that may not use the file.
 std::u16string ProgramFilePath(const char16_t* system, const char16_t* program, uint32_t sections,
                                uint32_t options, uint32_t folder, bool name_only = false);
 
-// kFileNotFound, and nothing has changed, when it is damaged.
+// Returns kFileNotFound, and changes nothing, when the description is damaged.
 ResultCode ReadDescription(_BufFileS* file);
 ResultCode ReadTableInformation(_BufFileS* file);

@@ -1,5 +1,5 @@
-// The records behind zqkrnl/prgtables.h. Case and quotes do not matter when one is sought by a name. Nothing
-// moves once it is made.
+// The records behind zqkrnl/prgtables.h. Case and quotes do not matter when one is sought by a name. Each
+// keeps its address.
 #pragma once
 
 #include <deque>
@@ -19,5 +19,5 @@ struct _TblInfoS {
   std::deque<_TblInfoColS> columns;  // by position
 };
 
-// In the order of their making; null without a data instance.
+// Returns the known tables in the order of their making, or null without a data instance.
 std::deque<_TblInfoS>* KnownTables();

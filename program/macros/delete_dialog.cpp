@@ -26,8 +26,8 @@ InstanceTable<_MacroDelTaskS> tasks;
 
 constexpr TwoLanguages kQuestion = {u"Effacer \"%s\" ?", u"Erase \"%s\"?"};
 
-// A stored one is taken from all who have it: that takes the rights to make it and to save it for as many,
-// and a Yes.
+// Whether the user may delete a macro-command. A stored one is taken from all who have it: he needs the
+// rights to make it and to save it for as many, and has to agree.
 bool MayErase(const _MacroS& macro) {
   if (macro.scope == kMacroUnsaved) return true;
   const bool is_simple = macro.type == kMacroSimpleSelection;
@@ -41,7 +41,8 @@ bool MayErase(const _MacroS& macro) {
   return MboxAskYNU(question, true) == 0;
 }
 
-// It leaves the menu also when the repository refuses; the next start then brings it back.
+// Deletes a macro-command. It leaves the menu even when the repository refuses; the next start then brings it
+// back.
 void Erase(uint32_t menu_id) {
   if (!macros::Find(menu_id)) return;
   const int32_t scope = MacroGetMacroScopeU(menu_id);

@@ -22,8 +22,8 @@
 
 namespace {
 
-// A wrong date, time or choice has no db form, nor has a text in the field of a number. Numbers out of a new
-// value's range may be sought, and whatever a row holds.
+// Makes the db form of the sought value. A wrong date, time or choice has none, nor has a text in the field
+// of a number. Numbers out of a new value's range may be sought, and whatever a row holds.
 ResultCode MakeDbForm(const FieldRef& field) {
   if (!field) return kBadHandle;
   const bool is_number = FldIsNumTypeB(field.Get());
@@ -43,7 +43,7 @@ ResultCode MakeDbForm(const FieldRef& field) {
   return field ? result : kBadHandle;
 }
 
-// Where nothing was typed, all records are meant.
+// Returns the condition on the sought field. Where nothing was typed, all records are meant.
 std::u16string ConditionOn(_FldS* field) {
   if (FldIsValNullB(field)) return u"1=1";
   char16_t* value = nullptr;
@@ -58,7 +58,7 @@ std::u16string ConditionOn(_FldS* field) {
   return place + (is_pattern ? u" LIKE :1" : u" = :1");
 }
 
-// Empty for a group of neither standard form.
+// Returns the SELECT for the records that meet the condition; empty for a group of neither standard form.
 std::u16string SelectionWith(const std::u16string& condition, std::u16string_view group) {
   const char16_t* of_record = CardVGetSelectInSBufPsz();
   if (of_record && platform::EqualNoCase(group, NameOf(PrgGetStdVGrpNamePsz())))
@@ -94,7 +94,7 @@ ResultCode Run(const std::u16string& statement, const FieldRef& field) {
   if (!result && has_value) result = DbBindF(cursor, u":1", type, value, length);
   if (!result && has_value && !is_span) siblings::BindWholeValue(cursor, u":1", field.Get());
   if (!result && end) result = DbBindF(cursor, u":2", type, &*end, 0);
-  if (!result) records::ShowFoundRecords(cursor, LacksPattern(*field.Get()));  // it tells its own outcome
+  if (!result) records::ShowFoundRecords(cursor, LacksPattern(*field.Get()));  // it tells the outcome itself
   Expect(cursor.Close(), Place(Module::MACSIMPL, 51));
   return result;
 }
@@ -115,7 +115,7 @@ ResultCode Search(_FldS* handle) {
   return selection.empty() ? kBadParameter : Run(selection + u" " + order, field);
 }
 
-// Empty where users can search by the field, and where they may not.
+// Returns why users can't search by the field. Empty where they can, and for a secret field.
 const char16_t* WhyNotBy(_FldS* field) {
   constexpr TwoLanguages kTooLong = {
       u"\rCe champ contient des textes longs, que seule une recherche en SQL trouve.",

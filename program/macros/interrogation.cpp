@@ -48,12 +48,12 @@ struct _MacroIntColS {
 struct _MacroIntS {
   _FVSqlS* cursor = nullptr;
   std::list<_MacroIntColS> columns;  // the cursor knows their addresses
-  uint32_t line_width = 0;           // with a blank behind each column
+  uint32_t line_width = 0;           // with a blank after each column
   _VsScrnS* screen = nullptr;
   _VsEdtS* window = nullptr;
   std::deque<std::u16string> waiting;  // lines of the window or the pages
   uint32_t headings_given = 0;
-  char16_t point = u'.';      // in numbers
+  char16_t point = u'.';      // stands in numbers
   ResultCode end = kSuccess;  // what has ended the rows
   std::u16string line;
 };
@@ -69,11 +69,11 @@ constexpr uint32_t kMostWindowLine = 999, kWindowLines = 27, kMostWindowTitle = 
 constexpr uint32_t kMostFileName = 128, kMostFileMessage = 256, kFileBufferLength = 32768;
 constexpr uint32_t kNullIndicator = 2, kTimeSeparatorInfo = 1, kPrintPoints = 10;
 constexpr ResultCode kNoMoreLines = 0xFFFFFFFF;
-constexpr size_t kRule = 1;  // of the lines: that of dashes, below the names
+constexpr size_t kRule = 1;  // the position of the line of dashes, below the names
 
 enum Destination : int64_t { kToWindow = 1, kToClipboard, kToFile, kToPrinter };
 
-// Held across whatever shows something: a window may close meanwhile.
+// Hold a query across whatever shows something: its window may close meanwhile.
 using Query = std::shared_ptr<_MacroIntS>;
 
 struct _MacroIntTaskS {
@@ -113,7 +113,7 @@ void AppendCell(std::u16string& line, std::u16string_view text, size_t width) {
                          [](char16_t c) { return std::max(c, kBlank); });
 }
 
-// A column of times has room for these alone.
+// Appends a date with its time. A column of times has room for the time alone.
 void AppendMoment(std::u16string& line, const char16_t* value, size_t width) {
   _DatePacketS moment;
   std::memcpy(&moment, value, sizeof moment);
@@ -142,7 +142,7 @@ void AppendRow(_MacroIntS& query) {
   }
 }
 
-// Into `query.line`. Without its failures being shown, a list that lacks rows would look whole.
+// Puts the next line into `query.line`. A failure is shown, or else a list that lacks rows would look whole.
 ResultCode MakeLine(_MacroIntS& query) {
   if (query.end != kSuccess) return kNoMoreLines;
   query.line.clear();
@@ -165,7 +165,7 @@ ResultCode MakeLine(_MacroIntS& query) {
   return kSuccess;
 }
 
-// Until `take` answers false. Answers the failure that ended the rows.
+// Gives `take` each line until it returns false. Returns the failure that ended the rows.
 template <class Take>
 ResultCode ForEachLine(_MacroIntS& query, std::u16string_view line_end, Take take) {
   while (MakeLine(query) == kSuccess && take(query.line.append(line_end))) continue;
@@ -174,7 +174,7 @@ ResultCode ForEachLine(_MacroIntS& query, std::u16string_view line_end, Take tak
 
 // ---- Destinations
 
-// The text comes from data, so it is no format.
+// Puts the path in place of the text's "%". The text comes from data, so it is no format.
 std::u16string WithFileName(const char16_t* text, const char16_t* path) {
   std::u16string message(TextOrEmpty(text));
   if (const size_t mark = message.find(u'%'); mark != message.npos) {
@@ -250,7 +250,7 @@ ResultCode Print(_MacroIntS& query, const char16_t* title) {
   return result;
 }
 
-// What a column takes beyond its widest cell goes.
+// Narrows each column to its widest cell.
 void NarrowColumns(_MacroIntS& query) {
   size_t start = 0;
   for (_MacroIntColS& column : query.columns) {
@@ -269,7 +269,7 @@ void NarrowColumns(_MacroIntS& query) {
   query.line_width = static_cast<uint32_t>(start);
 }
 
-// To be read by eye, in so much room.
+// Reads the lines for a window or pages, and narrows the columns if they are wider than the room.
 ResultCode ReadLines(_MacroIntS& query, size_t most, uint32_t room) {
   const WaitCursor hourglass;
   const ResultCode result = ForEachLine(query, u"", [&](const std::u16string& line) {
@@ -298,7 +298,7 @@ ResultCode ReadForWindow(_MacroIntS& query) {
   return result;
 }
 
-// A line that is wider than the page goes on below it with a whole column.
+// Prints a line. One that is wider than the page goes on below with a whole column.
 void PrintLine(const _MacroIntS& query, size_t number, uint32_t room) {
   const std::u16string_view line = query.waiting[number];
   const auto print = [&](size_t start, size_t end) {
@@ -426,7 +426,7 @@ ResultCode MacroDescribeColumnsF(const char16_t* statement, _MacroIntS* handle) 
   char16_t name[kMostColumnName + 1];
   for (uint32_t number = 1, size, type;; ++number) {
     ResultCode result = DbDescribeF(description, number, name, kMostColumnName, &size, &type);
-    if (result == kBadParameter) return kSuccess;  // behind the last
+    if (result == kBadParameter) return kSuccess;  // there are no more columns
     if (result) DbReportV(description, result, ShownAt(10));
     if (!result) result = AddColumn(*query, name, type, size);
     if (result) return query->end = result;

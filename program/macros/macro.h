@@ -13,7 +13,7 @@ class KXGrp;
 
 namespace macros {
 
-inline constexpr uint32_t kMostName = 32;  // also of a unique name and a scope id
+inline constexpr uint32_t kMostName = 32;  // the limit for unique names and scope ids, too
 inline constexpr uint32_t kMostCardName = 30;
 inline constexpr uint32_t kMostSql = 8192;
 inline constexpr uint32_t kMostDescription = 240;
@@ -24,7 +24,7 @@ inline constexpr uint32_t kMostPrompt = 80;  // and of a default answer
 }  // namespace macros
 
 struct _MacroQuestS {
-  std::u16string name;  // of its field
+  std::u16string name;  // the name of its field
   std::u16string argument_name;
   _MacroS* owner = nullptr;
   void* wrappers[kWrapperKinds] = {};
@@ -41,30 +41,31 @@ struct _MacroS {
   void* wrappers[kWrapperKinds] = {};
   uint32_t state = kMacroNew;
   std::u16string sql, description;
-  int32_t stored_scope = kMacroUnsaved;  // as the repository has it
+  int32_t stored_scope = kMacroUnsaved;  // the scope that the repository has
   bool is_going = false;
 };
 
 namespace macros {
 
-// Null when the id names none; unlike MacroFindMacroP, also for kNoMacro.
+// Returns the macro-command with that menu id, or null. Unlike MacroFindMacroP, it finds none for kNoMacro.
 _MacroS* Find(uint32_t menu_id);
-std::vector<uint32_t> MenuIds();  // of all, from the newest
+std::vector<uint32_t> MenuIds();  // returns the ids of all, from the newest
 void MarkChanged(_MacroS& macro);
-// Its name as a title shows it: without the mnemonic's mark and the key that the menu names.
+// Returns its name as a title shows it: without the mnemonic's mark and the key that the menu names.
 std::u16string CaptionOf(const _MacroS& macro);
 
-// The group of the questions' fields; null before the first question.
+// Returns the group of the questions' fields, or null before the first question.
 KXGrp* GroupOf(const _MacroS& macro);
 KXGrp* FindOrMakeGroupOf(const _MacroS& macro);  // null without memory
-// For a field that is in that group already.
+// Adds a question whose field is in that group already.
 void AppendQuestion(_MacroS& macro, const char16_t* name, const char16_t* argument_name);
 void DeleteQuestions(_MacroS& macro);  // and their group
 
 // Lets go of the wrappers of a macro-command's questions.
 void DetachQuestions(_MacroS& macro);
 
-// A program that has no changes by SQL has none of the macro-commands that make them, either.
+// Whether the program leaves out macro-commands of that type. One without changes by SQL has none that make
+// them.
 bool IsLeftOut(uint32_t type);
 // The highest level (prgcfg.h) at which the user may save macro-commands, and erase them.
 int32_t HighestLevel();

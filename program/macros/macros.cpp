@@ -43,7 +43,7 @@ InstanceTable<_MacroListS> lists;
 
 constexpr bool IsType(uint32_t type) { return type >= kMacroSelection && type <= kMacroInsert; }
 
-// From kMacroSelection on.
+// The menu for each type, from kMacroSelection on.
 constexpr MacroMenuKind kMenuOfType[] = {kMacroMenuOfSelections, kMacroMenuOfChanges,    kMacroMenuOfChanges,
                                          kMacroMenuOfQueries,    kMacroMenuOfSelections, kMacroMenuOfQueries,
                                          kMacroMenuOfChanges};

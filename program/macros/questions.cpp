@@ -35,7 +35,7 @@ _MacroQuestS* AtPosition(uint32_t menu_id, uint32_t position) {
   return MacroArgGetNArgH(menu_id, position ? position - 1 : 0);
 }
 
-// It leaves the list first: whoever hears of its end finds it no more.
+// Deletes a question and its field. It leaves the list first: whoever hears of its end finds it no more.
 void Delete(_MacroQuestS& question) {
   _MacroS& macro = *question.owner;
   const FieldRef field(MacroArgGetFldH(&question));

@@ -21,14 +21,16 @@
 namespace search {
 namespace {
 
-// Without a comment at its end, which would swallow what follows.
+// Returns the condition in parentheses if it holds an OR, and without a comment at its end, which would
+// swallow what follows.
 std::u16string AsOperandOfAnd(std::u16string_view condition) {
   const siblings::SqlText text(platform::TrimLeft(condition));
   const std::u16string bare = text.Given().substr(0, text.End());
   return text.FindOuterWord(u"OR") == bare.npos ? bare : u"(" + bare + u")";
 }
 
-// Of a moment whose time is empty, though its separators may stand there. Else empty.
+// Returns the day of a moment whose time is empty, though its separators may stand there. Empty for other
+// values.
 std::u16string DayWithoutTime(const _FldS& field) {
   if (field.type != kFldDateTime) return {};
   const std::u16string_view text = field.Value().Text(), date = text.substr(0, text.find(kBlank));

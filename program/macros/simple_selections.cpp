@@ -48,7 +48,7 @@ enum : int64_t { kNoFieldToOffer = 0, kAnswered = 1, kHasSearched = 2 };  // how
 struct Conditions {
   std::u16string text;
   bool joins_list = false;
-  uint32_t search = 0;  // that had them
+  uint32_t search = 0;  // the number of the search that had them
 };
 
 struct _SimpleMacroTaskS {
@@ -59,8 +59,8 @@ struct _SimpleMacroTaskS {
 };
 InstanceTable<_SimpleMacroTaskS> tasks;
 
-// Both forms may have a field of that name. What earlier releases have stored names the record's table for
-// either.
+// Returns the form's field that a question is about. Both forms may have a field of that name, and what
+// earlier releases have stored names the record's table for either.
 _FldS* FieldOf(const _FldS& question) {
   _FldS *of_record = FldGrpFindFldH(PrgGetStdVGrpNamePsz(), question.name),
         *of_line = FldGrpFindFldH(PrgGetStdHGrpNamePsz(), question.name);
@@ -116,7 +116,8 @@ const Comparison& ChosenComparison(Handle dialog) {
   return kComparisons[0];
 }
 
-// One press of OK. It works on a copy of the conditions, which is kept only when the statement runs.
+// Does what a press of OK asks for. It works on a copy of the conditions, which is kept only when the
+// statement runs.
 class Search {
  public:
   Search(_SimpleMacroTaskS& task, Handle dialog)
@@ -157,7 +158,7 @@ class Search {
   }
 
  private:
-  // Finds all but the values.
+  // Finds all parts of the statement but the values.
   ResultCode Prepare(bool is_between) {
     _FldS* question = QuestionOf(menu_id_);
     if (!question) return kBadHandle;
@@ -174,7 +175,7 @@ class Search {
       ReportAndBreak(kFieldInNoForm, u"Field=%s", {question->name});
       return kNotFound;
     }
-    if (search::IsSecret(*field)) {  // it has become one since
+    if (search::IsSecret(*field)) {  // it has become secret since the selection was made
       ShowAtomMessage(u"$SNE", {}, kIconExclamation);
       return kAlreadyShown;
     }
@@ -190,7 +191,7 @@ class Search {
     return kSuccess;
   }
 
-  // The form's field knows all codes, wherever its list comes from.
+  // Gives the question the choices of the form's field, which knows all codes, wherever its list comes from.
   static void TakeChoices(const FieldRef& field, const FieldRef& question) {
     if (!field.Get()->Type().Is(kKindChoice)) return;
     MayHaveNewChoices(*field.Get());
@@ -217,7 +218,8 @@ class Search {
     return kSuccess;
   }
 
-  // A column that holds plain days may take a moment's literal for its day.
+  // Returns the condition that the column's value is not after the span. A column that holds plain days may
+  // take a moment's literal for its day.
   std::u16string IsNotBehind(const _FldS& question, const std::u16string& literal) const {
     const std::u16string end = LiteralOfEnd(question);
     if (end.empty()) return column_ + u" IS NOT NULL";
@@ -226,7 +228,7 @@ class Search {
                                    : u"(" + column_ + u" <= " + literal + u" OR " + is_before_end + u")";
   }
 
-  // The dialog closes.
+  // Tells that the statement is too long. Returns kSuccess, so that the dialog closes.
   ResultCode RefuseAsTooLong() const {
     const auto condition = static_cast<uint32_t>(std::max(estimate_, conditions_.text.size()));
     const auto statement = static_cast<uint32_t>(base_.size() + kWhere.size() + condition + order_.size());
@@ -243,11 +245,11 @@ class Search {
   const Handle dialog_;
   const bool narrows_;
   Conditions conditions_;
-  size_t estimate_ = 0;  // of their length, from the size of the field
+  size_t estimate_ = 0;  // the estimated length of the conditions, from the size of the field
   std::u16string base_, column_, order_;
 };
 
-// The Tab key leads from there to its own value.
+// Selects a comparison. The Tab key then leads from its button to its own value.
 void ChooseComparison(Handle dialog, int32_t button) {
   CheckRadioButton(dialog, kCompareAtLeast, kCompareLike, button);
   const auto set_tab_stop = [&](const Comparison& comparison) {
@@ -259,7 +261,7 @@ void ChooseComparison(Handle dialog, int32_t button) {
   set_tab_stop(kEndOfBetween);
 }
 
-// Whoever types a value means its comparison.
+// Selects the comparison next to which a value is typed.
 void ChooseComparisonOf(Handle dialog, int32_t edit) {
   for (const Comparison& comparison : kComparisons) {
     if (edit == comparison.edit || (edit == kEndOfBetween.edit && comparison.button == kEndOfBetween.button))
@@ -267,7 +269,7 @@ void ChooseComparisonOf(Handle dialog, int32_t edit) {
   }
 }
 
-// Only a free text can hold the signs of a pattern.
+// Whether users can search by a pattern. Only a free text can hold its signs.
 bool TakesPatterns(const _FldS& question) {
   const FieldType& type = question.Type();
   return (type.typing == Typing::kAny || type.typing == Typing::kUpperCase) && !type.Is(kKindChoice) &&
@@ -275,7 +277,7 @@ bool TakesPatterns(const _FldS& question) {
 }
 
 void OnRunCommand(Handle dialog, int32_t id, uint32_t notification, uint32_t menu_id) {
-  SbarCancelFldErrV();  // of the last attempt
+  SbarCancelFldErrV();  // clears the error of the last attempt
   if (notification == EN_CHANGE) return ChooseComparisonOf(dialog, id);
   if (id >= kCompareAtLeast && id <= kCompareLike) ChooseComparison(dialog, id);
   if (id == kSourceSelectionBox || id == kSourceDatabase)
@@ -403,7 +405,7 @@ ResultCode MacroReadSMacroAnswerF(WindowHandle dialog, uint32_t edit) {
   std::u16string typed(field->value_size + 1, 0);
   typed.resize(
       GetDlgItemTextW(dialog, static_cast<int32_t>(edit), typed.data(), static_cast<int32_t>(typed.size())));
-  if (field->type == kFldFormattedString) {  // as a form takes it: the mask's literals may be left out
+  if (field->type == kFldFormattedString) {  // the mask's literals may be left out, as in a form
     FldChgValF(nullptr, field, typed.c_str(), true);
   } else {
     field->NewValue().Put(typed);

@@ -41,9 +41,9 @@ struct _MacComplTaskS {
   std::u16string table, prefix;
   std::u16string name, unique_name, description;
   std::u16string text;   // what follows the prefix
-  std::u16string input;  // whose question is being defined
+  std::u16string input;  // the input whose question is being defined
   uint32_t menu_id = 0, last_position = 0;
-  bool is_busy = false;  // with an OK: what that shows lets another one in
+  bool is_busy = false;  // handles an OK: what that shows lets another one in
 
   std::u16string Statement() const { return StatementOf(type, prefix, text); }
 };
@@ -68,7 +68,7 @@ int64_t SendText(Handle dialog, int32_t id, uint32_t message, const char16_t* te
   return SendDlgItemMessageW(dialog, id, message, row, reinterpret_cast<int64_t>(text));
 }
 
-// Empty without a selection.
+// Returns the text of the selected row; empty without a selection.
 std::u16string SelectedText(Handle dialog, int32_t id, const ListMessages& messages = kOfList) {
   const int64_t row = SendDlgItemMessageW(dialog, id, messages.selection, 0, 0);
   const int64_t length = row < 0 ? 0 : SendDlgItemMessageW(dialog, id, messages.length, row, 0);
@@ -160,7 +160,7 @@ void ShowSelectedColumn(Handle dialog) {
   SetFocus(button);
 }
 
-// Nothing is left of a macro-command that fails.
+// Makes the macro-command from what the dialog holds. Nothing is left of it after a failure.
 ResultCode Create(_MacComplTaskS& task, Handle dialog) {
   if (ResultCode result = MacroReadCMacroDlgF(dialog)) return result;
   if (TrimRight(task.name).empty() || TrimRight(task.unique_name).empty()) return kNotFound;
@@ -197,9 +197,10 @@ void Accept(_MacComplTaskS& task, Handle dialog) {
   task.is_busy = false;
 }
 
-// ---- Its inputs
+// ---- The inputs of the statement
 
-// In upper case, each once. What stands between INTO and FROM is written to, not read.
+// Returns the names of the inputs, in upper case, each once. What stands between INTO and FROM is written to,
+// not read.
 std::vector<std::u16string> InputsOf(const std::u16string& statement) {
   const SqlText text(statement);
   const size_t from = text.FindOuterWord(u"FROM");

@@ -55,7 +55,7 @@ std::vector<Question> QuestionsOf(uint32_t menu_id) {
 
 // ---- Asking
 
-// Puts the questions below one another, from `line` on; answers the columns that they take.
+// Puts the questions below one another, from `line` on. Returns the number of columns that they take.
 uint32_t PlaceQuestions(const std::vector<Question>& questions, uint32_t line) {
   uint32_t widest_prompt = 0, widest_value = 0;
   for (const Question& question : questions) {
@@ -121,7 +121,7 @@ void BindRecordFields(_FVSqlS* cursor, const std::u16string& statement) {
   FldSubstSqlFldArgU(cursor, statement.c_str(), PrgGetStdVGrpNamePsz(), kSearchListedGroups);
 }
 
-// How many names have no value yet. A text may use one several times.
+// Returns how many input names have no value yet. A statement may use one several times.
 uint32_t CountOpenInputs(_FVSqlS* cursor) {
   std::set<std::u16string> open;
   const char16_t* name;
@@ -232,8 +232,9 @@ ResultCode MacroExecSelMacroF(uint32_t menu_id) {
   if (cursor.Open(DbDataConnH(), statement.c_str(), ShownAt(13), 7, 2)) return kSqlParseError;
   const std::vector<Question> questions = QuestionsOf(menu_id);
   if (ResultCode result = BindAnswers(cursor, questions)) return result;
-  FldBindFVSqlVarOldWayU(cursor, PrgGetStdVGrpNamePsz(), kSearchListedGroups, false);  // those still open
-  CardVFillSBufWithSqlHndL(cursor);  // it tells its own outcome
+  // Binds the inputs that are still open.
+  FldBindFVSqlVarOldWayU(cursor, PrgGetStdVGrpNamePsz(), kSearchListedGroups, false);
+  CardVFillSBufWithSqlHndL(cursor);  // it tells the outcome itself
   return kSuccess;
 }
 

@@ -8,9 +8,10 @@
 
 namespace macros {
 
-// The fixed start for a type. None without a selection, and after an internal error for a type that has none.
+// Returns the fixed start of the statement for a type. There is none without a selection, and, after an
+// internal error, for a type that has none.
 std::optional<std::u16string> PrefixOf(uint32_t type, const std::u16string& table);
-// A typed WHERE narrows a selection that has one already.
+// Puts the typed text after the prefix. A typed WHERE narrows a selection that has one already.
 std::u16string StatementOf(uint32_t type, const std::u16string& prefix, std::u16string_view text);
 
 }  // namespace macros

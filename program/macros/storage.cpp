@@ -40,7 +40,7 @@ constexpr char16_t kInsertQuestion[] =
     u"QUTABLE,QUDESC,QUDEFANS,QUSUBST,QUSTATE) VALUES (:1,:2,:3,:4,:5,:6,:7,:8,:9,:10,:11,:12)";
 constexpr int32_t kOption = 4, kQuestionOption = 6;
 
-// Whose macro-commands are meant. Null: the running program's.
+// The program whose macro-commands are meant; without names the running one.
 struct Owner {
   explicit Owner(const char16_t* program_name = nullptr, const char16_t* system_name = nullptr) {
     system.Set(system_name ? system_name : PrgGetSysNamePsz());
@@ -115,7 +115,8 @@ struct MacroRow {
   DbNumber<12> accelerator;
   DbText<kMostCardName> card;
 
-  // kAlreadyShown, before its questions, when its menu is missing.
+  // Makes the macro-command of the row, and reads its questions. Returns kAlreadyShown, and reads none, when
+  // its menu is missing.
   ResultCode Create(const Owner& owner, int32_t its_scope, const char16_t* its_scope_id) {
     uint32_t menu_id = 0;
     ResultCode result =
@@ -134,7 +135,8 @@ struct MacroRow {
 
 // ---- Writing
 
-// Another user may keep one of the same name, of which this program knows nothing: "$City" becomes "$City 2".
+// Gives a new macro-command a unique name. Another user may keep one of the same name, of which this program
+// knows nothing: "$City" becomes "$City 2".
 ResultCode TakeFreeName(const Owner& owner, uint32_t menu_id) {
   DbText<kMostName> name;
   std::set<std::u16string> taken;
@@ -160,7 +162,7 @@ ResultCode TakeFreeName(const Owner& owner, uint32_t menu_id) {
 ResultCode InsertMacro(const Owner& owner, uint32_t menu_id, int32_t scope, const std::u16string& scope_id) {
   const _MacroS* macro = Find(menu_id);
   if (!macro) return kNotFound;
-  // It would come back without the end of its condition.
+  // A longer text would come back without the end of its condition.
   if (macro->sql.size() > kMostSql) return kValueTruncated;
   const std::u16string description = macro->description.substr(0, kMostDescription);
   const NumberText type(macro->type), accelerator(macro->accelerator);
@@ -183,8 +185,8 @@ ResultCode InsertMacro(const Owner& owner, uint32_t menu_id, int32_t scope, cons
   return result ? result : query.Execute(Here(11));
 }
 
-// As a default text: numbers, dates and times in program form, whatever the locale of the workstation that
-// will read them.
+// Gets a field's default answer as it is stored: numbers, dates and times in program form, whatever the
+// locale of the workstation that will read them.
 ResultCode DefaultAnswerOf(_FldS* field, std::u16string& answer) {
   if (!field) return kBadHandle;
   answer.assign(field->value_size + 1, 0);
@@ -232,14 +234,14 @@ ResultCode InsertQuestions(const Owner& owner, uint32_t menu_id) {
 
 ResultCode DeleteRows(uint32_t menu_id) {
   if (ResultCode result = MacroExecVltAtomF(u"$MADELMACRO", menu_id)) return result;
-  // Asked apart, since an atom that is missing answers as one that finds no question.
+  // The atom is looked up first: running a missing one gives the same result as finding no question.
   const char16_t* sql;
   if (ResultCode result = FindAtom(u"$MADELMACROQU", &sql)) return result;
   const ResultCode result = MacroExecVltAtomF(u"$MADELMACROQU", menu_id);
   return result == kNotFound ? kSuccess : result;
 }
 
-// Commits the work if it has gone well so far, else takes it back.
+// Commits the work if it has gone well so far, else rolls it back.
 ResultCode Conclude(ResultCode result, const Owner& owner, bool makes_files_stale) {
   if (!result && makes_files_stale)
     result = PrgChgPrgLastModifDateF(DbVltConnH(), owner.system.text, owner.program.text, nullptr);

@@ -62,8 +62,8 @@ FieldList IdentifyingFields() {
   return fields;
 }
 
-// Of the record whose row or line the fields hold: what a line keeps of its key, which may be more than it
-// shows.
+// Returns what identifies the record whose row or line the fields hold. A line may keep more of its key than
+// it shows.
 std::string IdentityIn(const FieldList& fields) {
   std::string identity;
   const auto add = [&](const void* data, size_t size) {
@@ -88,7 +88,7 @@ class LinesAgain {
  public:
   LinesAgain(_GrpInstS& list, bool removes) : list_(list), removes_(removes) {}
 
-  // Those without a row go, unless the search leaves out what is there.
+  // Reads the lines with these bookmarks again. With `removes`, lines whose rows are gone are deleted.
   ResultCode Read(std::span<const uint64_t> bookmarks) {
     for (uint64_t bookmark : bookmarks) {
       if (ResultCode result = AddLine(bookmark)) return result;
@@ -129,7 +129,7 @@ class LinesAgain {
     return result ? result : keys_.Bind(cursor);
   }
 
-  // kNotFound behind the last.
+  // Puts each row into its line. Returns kNotFound after the last one.
   ResultCode TakeRows(_FVSqlS* cursor) {
     FoundRows rows(cursor);
     const bool is_alone = missing_.size() == 1;
@@ -163,7 +163,7 @@ class LinesAgain {
     return GinstDelLineF(&list_);
   }
 
-  // The fields hold the line.
+  // Keeps a line that is about to be deleted, for an undo. The fields hold it.
   static void NoteForUndo(uint32_t number) {
     _PrgInstS* program = CurrentProgram();
     if (!program || !IsDataWorkPending() || program->pending_change.operation != RecordOperation::kNone)
@@ -181,7 +181,7 @@ class LinesAgain {
   bool has_strange_rows_ = false;
 };
 
-// Bookmarks of some lines. With `removes` those go whose records are gone.
+// Reads the lines with the bookmarks `left` again. With `removes`, lines whose records are gone are deleted.
 void ReadAgain(const InstanceRef& list, std::span<const uint64_t> left, bool removes) {
   const uint32_t current = SboxGetCurPosUl();
   const WaitCursor hourglass;
@@ -239,8 +239,8 @@ ResultCode FoundRows::Execute() {
   return DbExecF(cursor_);
 }
 
-// Where it ends at the limit, FoundRecords has left out some rows, and others may be missing. It knows those
-// that come again.
+// Fetches the next row. When the rows end at the limit, FoundRecords has left out some of them, and others
+// may be missing: the statement runs again with a higher limit. FoundRecords knows the rows that come again.
 ResultCode FoundRows::FetchNext() {
   ResultCode result = DbFetchF(cursor_);
   while (result == kNotFound && most_rows_ && DbRowsU(cursor_) == most_rows_) {

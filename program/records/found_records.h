@@ -15,25 +15,25 @@ namespace records {
 // for that long, so that no handler takes a row for one of its lines.
 class FoundRows {
  public:
-  // For who takes `most` records and has to know whether there are more; 0: all.
+  // `most` is for a caller who takes so many records, and has to know whether there are more; 0: all.
   explicit FoundRows(_FVSqlS* cursor, uint32_t most = 0)
       : cursor_(cursor), most_rows_(most ? most + 1 : 0), lines_(SboxGetMainSBoxGinstHndH()) {}
 
   ResultCode Execute();  // unless the cursor has outputs, its columns go to the fields in their order
-  ResultCode Fetch();    // kNotFound behind the last
+  ResultCode Fetch();    // returns kNotFound after the last row
   ResultCode RunJoins();
 
  private:
   ResultCode FetchNext();
 
   _FVSqlS* cursor_;
-  uint32_t most_rows_;  // that the database sends; 0: all
+  uint32_t most_rows_;  // the limit for the database; 0: all rows
   const InstanceRef lines_;
   std::vector<FieldRef> joined_;
   const siblings::RememberedJoins remembered_;
 };
 
-// A record is found once, also by a search that joins its lines.
+// Picks the rows that are listed. Each record is listed once, even by a search that joins its lines.
 class FoundRecords {
  public:
   explicit FoundRecords(_FVSqlS* cursor);
@@ -41,14 +41,14 @@ class FoundRecords {
   bool Take();
 
  private:
-  const FieldList fields_;  // none when all rows are
+  const FieldList fields_;  // empty when all rows are listed
   std::unordered_set<std::string> taken_;
 };
 
 // Names records in a condition, by keys that are bound to its inputs.
 class KeysOfRecords {
  public:
-  void Add(const FieldList& identifying);  // that of their db forms
+  void Add(const FieldList& identifying);  // takes the key from their db forms
   const Text& Condition() const { return condition_; }
   ResultCode Bind(_FVSqlS* cursor) const;
 
@@ -72,8 +72,8 @@ class SearchWithinList {
   SearchWithinList(const SearchWithinList&) = delete;
 
   bool Has(const std::string& identity) const { return listed_.contains(identity); }
-  // A search with these records' keys as one more condition, so that a server does not send all others that
-  // it finds. For many records as it is.
+  // Returns the search with these records' keys as one more condition, so that a server does not send all
+  // others that it finds. For many records the search stays as it is.
   Text Narrowed(const Text& text) const;
   ResultCode BindKeys(_FVSqlS* cursor) const { return keys_.Bind(cursor); }
 
@@ -82,11 +82,13 @@ class SearchWithinList {
   KeysOfRecords keys_;
 };
 
-// Reads all lines again, for what others or a macro-command have changed. Those whose records are gone go.
+// Reads all lines again, for what others or a macro-command have changed. Lines whose records are gone are
+// deleted.
 void RefreshSelection();
-// The current one, whose record is there.
+// Reads the current line again, whose record is known to exist.
 void RefreshCurrentLine();
-// What a search computes for it, such as a customer's name. A line that is made of a record lacks that.
+// Reads what a search computes for the current line, such as a customer's name. A line that is made from a
+// record lacks that.
 void ReadComputedColumns();
 // Makes a line current while the record form keeps showing what it shows. Nobody is asked or told.
 void SelectLineQuietly(uint32_t line);

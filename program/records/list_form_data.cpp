@@ -33,7 +33,7 @@ constexpr uint32_t kReadNotBound = At(1), kReadNotDefined = At(2), kLinesNotRead
 struct ListStatements {
   bool is_built = false;
   Text select, insert, update, remove_line, remove_all, join;
-  uint32_t given = 0;  // kSqlCmdInsert ...: changed by a handler, and run as they are
+  uint32_t given = 0;  // kSqlCmdInsert ...: those that a handler has changed, which run as they are
   KeptCursor cursor{kReadNotClosed};
 };
 InstanceTable<ListStatements> states;
@@ -44,7 +44,7 @@ GroupTable& Master() { return Groups().record; }
 
 // ---- Texts
 
-// In the table of the lines.
+// Returns the column in the table of the lines that refers to this key field of the record.
 Text PhysicalMasterColumn(_FldS& key) {
   const Text column = ColumnOf(key);
   _TblInfoS* table = PrgFindTblInfoP(ModGetSysNamePsz(key.module), Table().name.c_str());
@@ -126,7 +126,7 @@ class List {
   ResultCode Raise(uint32_t event, const void* argument) const {
     return static_cast<ResultCode>(PrgTriggerEventUl(event, form_, argument));
   }
-  // When the fields hold something else than a line.
+  // Gives the fields that line again, after they have held something else.
   void DropFields(uint32_t line) const {
     if (Activate()) return;
     if (line == 0) return GinstClearGrpValV(lines(), false);
@@ -190,7 +190,7 @@ class ListReader : public List {
     return row.Resume();
   }
 
-  // kNotFound behind the last.
+  // Makes a line of the next row. Returns kNotFound after the last one.
   ResultCode TakeRow(_FVSqlS* cursor) {
     ResultCode answer = kSuccess;
     if (ResultCode result = FetchRow(cursor, answer)) return result;
@@ -227,7 +227,7 @@ class ListReader : public List {
 
 // ---- Writing
 
-// What the kernel builds itself for the lines that it writes.
+// The statements that the kernel builds itself for each line that it writes.
 class LinesTable : public rowsets::LineTable {
  public:
   explicit LinesTable(bool record_is_new) : record_is_new_(record_is_new) {
@@ -246,8 +246,8 @@ class LinesTable : public rowsets::LineTable {
     return u"UPDATE " + Table().name + u" SET " + Listed(set, u",", assignment) + ConditionOfLine();
   }
 
-  // Of the line's own part of the key: the condition on the record stands for the rest. None where "=" could
-  // miss a row.
+  // Returns the UPDATE of the line's own part of the key: the condition on the record stands for the rest.
+  // Empty where "=" could miss a row.
   Text KeyUpdate() const override {
     const FieldList own = Table().keys.Where([](_FldS& key) { return !Master().keys.HasColumnOf(key); });
     if (own.empty() || !own.Where([](_FldS& key) { return !FldIsValRequiredB(&key); }).empty()) return {};

@@ -42,7 +42,7 @@ ResultCode BindSelectedRecord(PrintStatement& sql) {
 ResultCode FetchRow(PrintStatement& sql) {
   if (ResultCode result = Open(sql)) return result;
   if (ResultCode result = BindSelectedRecord(sql)) return result;
-  ResultCode result = siblings::ExecuteJoin(sql.cursor);  // which takes a row that was asked for ahead
+  ResultCode result = siblings::ExecuteJoin(sql.cursor);  // takes the row if it was asked for ahead
   if (!result) result = DbFetchFldF(sql.cursor, true);
   if (result && result != kNotFound) DbReportV(sql.cursor, result, kReportAlways);
   return result;

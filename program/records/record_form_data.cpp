@@ -31,7 +31,7 @@ struct RecordStatements {
   bool is_built = false;
   Text selection, order_by, select_row, insert, remove;
   KeptCursor row_cursor{kReadNotClosed}, row_id_cursor{kRowIdNotClosed};
-  std::string row;  // that was read
+  std::string row;  // the row that was read, to compare it later
   siblings::DbText<kMostRowIdLength> row_id;
 };
 InstanceTable<RecordStatements> states;
@@ -47,7 +47,8 @@ Text UpdateText(const FieldList& fields) {
   return u"UPDATE " + Table().name + u" SET " + Assignments(fields, u" = ") + WhereKey();
 }
 
-// With the names that the database has: a main card may have brought others.
+// Returns the SELECT for the row identifier of the record. It uses the names that the database has: a main
+// card may have brought others.
 Text RowIdText() {
   const auto condition = [](_FldS& key) {
     const Text column = PhysicalColumnOf(key), input = InputOf(key);
@@ -75,7 +76,7 @@ ResultCode ConditionOfSelectedRoot(_CardGrpS* root, Text& condition) {
   return result;
 }
 
-// The card reads the record of the selection buffer's current line from now on.
+// Makes the card read the record of the selection buffer's current line from now on.
 void TieCardToSelection(_CardInstS* card) {
   _CardDefS* definition = CardInstGetCardDefH(card);
   const uint32_t former_errors = PrgGetErrorListH()->CountU();
@@ -169,7 +170,8 @@ void PutValueOfRecord(const _FldS& selected, const Slot& part) {
   }
 }
 
-// Of the fields that an UPDATE sets. Whoever writes another value ends the mark: the user, a script, a join.
+// Returns those fields with one of these marks that an UPDATE may set. A new value ends the mark, whether it
+// comes from the user, a script or a join.
 template <class... Marks>
 FieldList UpdatableWith(Marks... marks) {
   return Table().columns.Where([&](_FldS& field) {
@@ -185,7 +187,8 @@ rowsets::ErrorSource RecordGroup() {
   return {.connection = DbDataConnH(), .group = KXGrp::FindGrpPo(PrgGetStdVGrpNamePsz())};
 }
 
-// As rowsets::MayCutTexts.
+// Refuses a save that would store only the beginning of a longer text, as rowsets::MayCutTexts does for
+// lines.
 ResultCode RefuseToCutTexts(const FieldList& fields) {
   std::vector<rowsets::TypedColumn> texts = TypedColumnsOf(fields);
   rowsets::KeepCutTexts(texts);
@@ -194,7 +197,8 @@ ResultCode RefuseToCutTexts(const FieldList& fields) {
   return rowsets::TellCutTexts(RecordGroup(), texts, true);
 }
 
-// As rowsets::MayReplace.
+// Refuses a save that would replace what others have changed meanwhile, as rowsets::MayReplace does for
+// lines.
 ResultCode RefuseOthersChanges(const FieldList& fields,
                                std::optional<siblings::ReadBeforeWrite>& until_written) {
   const std::vector<rowsets::TypedColumn> typed = TypedColumnsOf(fields);
@@ -216,7 +220,7 @@ ResultCode RefuseOthersChanges(const FieldList& fields,
   return rowsets::TellOthersChanges(RecordGroup(), changes, true);
 }
 
-// What no conversion could read would be stored as NULL. The user has been told.
+// Whether a field has a value that can't be converted, which would be stored as NULL. The user has been told.
 bool HasInvalidValue(const FieldList& fields) {
   return !fields.Where([](_FldS& field) { return FldExCnvValToDbValF(&field, false, false) != kSuccess; })
               .empty();
@@ -301,7 +305,7 @@ ResultCode CardVInsertRowInDbF() {
   if (ResultCode result = insert.Write()) return result;
   MarkAsSent(Table().columns);
   if (!CardIsDbmsAutoIncB()) return kSuccess;
-  // Its lines refer to it by its number, and without row identifiers only that finds it again.
+  // The record's lines refer to it by its number, and without row identifiers only that finds it again.
   ResultCode result = kSuccess;
   Table().keys.Each([&](_FldS& key) {
     if (!key.Has(kAttrAutoIncrement)) return;

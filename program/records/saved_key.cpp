@@ -21,7 +21,7 @@ namespace {
 
 InstanceTable<SavedRecord> saved_records;
 
-// Blank until a key is saved.
+// Returns the saved form of a key field, which is blank until a key is saved.
 Slot SavedPart(size_t index, const _FldS& field) {
   SavedKey& parts = CurrentOrUnbuilt(saved_records).key;
   parts.resize(Groups().record.keys.size());
@@ -32,7 +32,7 @@ Slot SavedPart(size_t index, const _FldS& field) {
   return part;
 }
 
-// Calls `visit` with each key field and its saved part, until it answers anything but 0.
+// Calls `visit` with each key field and its saved part, until it returns anything but 0.
 template <class Visit>
 ResultCode WalkKey(Visit visit) {
   const FieldList& keys = Groups().record.keys;
@@ -43,7 +43,8 @@ ResultCode WalkKey(Visit visit) {
   return kSuccess;
 }
 
-// The db form of an untouched field need not be what was fetched: 12.5 comes back from its mask as 12.50.
+// Whether a key field still has its saved value. The db form of an untouched field need not be what was
+// fetched: 12.5 comes back from its mask as 12.50.
 bool Holds(const _FldS& field, const Slot& saved) {
   const Slot db_form = field.DbValue();
   if (saved.content != Content::kText && std::ranges::equal(db_form.Bytes(), saved.Bytes())) return true;
@@ -77,7 +78,7 @@ ReadValue* FindColumn(const _FldS& field) {
   return nullptr;
 }
 
-// Null for a value that its field holds whole.
+// Returns the whole value of a column whose field holds only a part of it, or null.
 const std::vector<uint8_t>* FindWhole(const _FldS& field) {
   const ReadValue* column = FindColumn(field);
   return column && column->whole ? &*column->whole : nullptr;

@@ -60,7 +60,7 @@ ResultCode ReadRowAndLines() {
     if (!result) result = CardVDispRowF();
   } while (!result && ++readings < siblings::kMostReadings && !IsRowAsRead());
   if (result) {
-    ShowNoRecord();  // not a part of it
+    ShowNoRecord();  // rather than a part of the record
     return result;
   }
   PrgTriggerEventUl(kEventAfterCardRead, Program().record_form, nullptr);
@@ -82,13 +82,14 @@ ResultCode ShowFetchedRow() {
 ResultCode ReadRecord() {
   try {
     return Program().main_card ? ReadMainCard(Program().main_card) : ReadRowAndLines();
-  } catch (...) {  // a lack of memory, or a handler
+  } catch (...) {  // thrown for lack of memory, or by a handler
     ShowNoRecord();
     throw;
   }
 }
 
-// Others may have changed the record since it was found.
+// Whether the selection buffer shows what has been read. Others may have changed the record since it was
+// found.
 bool IsListedAsRead() {
   const auto bare = [](std::u16string_view text) { return TrimLeft(TrimRight(text)); };
   ActivateSelectionBuffer();

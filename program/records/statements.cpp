@@ -216,7 +216,7 @@ void KeptCursor::EndUse(ResultCode outcome) {
 
 void KeptCursor::Close() {
   if (!cursor_) return;
-  const bool is_open = DbStateU(cursor_) != kBadHandle;  // it goes with its connection
+  const bool is_open = DbStateU(cursor_) != kBadHandle;  // a cursor is closed with its connection
   const ResultCode result = FldCloseSqlHndF(std::exchange(cursor_, nullptr));
   if (is_open) Checked(result, place_);
 }

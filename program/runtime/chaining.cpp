@@ -21,7 +21,7 @@ constexpr uint32_t Here(uint16_t number) { return Place(Module::PRGMAIN, number)
 constexpr size_t kMostTarget = 128, kMostName = 16;
 constexpr uint32_t kLastCategory = 999;  // more digits would not fit into the name of its right
 
-// Both are empty without a comma.
+// A system and a program, from "SYSTEM,PROGRAM". Both are empty without a comma.
 struct Target {
   explicit Target(std::u16string_view text) {
     if (const size_t comma = text.find(u','); comma != text.npos) {

@@ -3,9 +3,10 @@
 
 #include "zqkrnl/prot.h"
 
-// For whoever has logged in. A program is found by any spelling of its name, and rights only by the stored
-// one: it is asked for by that, or a user could run what is forbidden by typing "orders".
+// Loads the rights that the user who has logged in has to a program. A program is found by any spelling of
+// its name, but rights only by the stored one, so that is used: else a user could run what is forbidden by
+// typing "orders".
 ResultCode LoadUserProfile(const char16_t* system, const char16_t* program, _ProfileS** profile);
 
-// Puts another menu in the chain menu's place. `target` is "~SYSTEM,MENU"; answers as PrgChainPrgF.
+// Puts another menu in the chain menu's place. `target` is "~SYSTEM,MENU"; returns what PrgChainPrgF returns.
 ResultCode ChainToMenu(const char16_t* target, uint32_t access_category);

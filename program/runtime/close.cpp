@@ -16,13 +16,14 @@
 
 namespace {
 
-// Otherwise every question is answered with Yes, and no dialog can run.
+// Whether a user is there to answer. Otherwise every question is answered with Yes, and no dialog can run.
 bool SomebodyAnswers() {
   return HasUserInterface() && WutIsProcessInteractiveB() && !platform::IsViewerLost() &&
          Program().redirection.message_box != PrgMessageBoxI;
 }
 
-// A host may answer in the place of a user whom the process cannot reach.
+// Whether the user or the host answers questions. A host may do so in place of a user whom the process cannot
+// reach.
 bool QuestionsReachSomebody() {
   const PrgMessageBoxFunc box = Program().redirection.message_box;
   return ProgramMainWindow() && (box ? box != PrgMessageBoxI : SomebodyAnswers());

@@ -99,7 +99,7 @@ void ProgramConnections::Close() {
   if (!std::exchange(is_used_, false)) return;
   CloseBoth(repository_, data_);
   if (!login_) return;
-  CurrentProgram()->repository = login_;  // another start may follow it
+  CurrentProgram()->repository = login_;  // another start may use this login
   DbSetDataConnV(former_data_);
 }
 

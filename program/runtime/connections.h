@@ -4,14 +4,15 @@
 #include "program/runtime/instance.h"
 #include "zqkrnl/db.h"
 
-// Closes what it has opened, unless it is told to keep that.
+// Opens a program's connections, and closes them at its end unless it is told to keep them.
 class ProgramConnections {
  public:
   ProgramConnections() = default;
   ~ProgramConnections() { Close(); }
   ProgramConnections(const ProgramConnections&) = delete;
 
-  // A current connection stays, but for the repository's that stands in for data that nobody has named.
+  // Opens the data connection. A current one stays, unless it is the repository's, which stands in for data
+  // that nobody has named.
   ResultCode OpenData(const char16_t* data_name);
   ResultCode OpenAndLogIn(const char16_t* repository_name, const char16_t* data_name, uint32_t options,
                           uint32_t language);
@@ -26,10 +27,11 @@ class ProgramConnections {
   _DbConnectS *repository_ = nullptr, *data_ = nullptr;
 };
 
-// The current ones, whoever has opened them. What is pending is taken back.
+// Closes the current connections, whoever has opened them. Pending work is rolled back.
 void CloseCurrentConnections();
 
-// Above 1 the supervisor has logged the user in, and has checked the rights to run. 1 without a supervisor,
-// and where the user has logged in here, of which the supervisor may know by now.
+// Returns more than 1 when the supervisor has logged the user in and has checked the right to run the
+// program. Returns 1 without a supervisor, and when the user has logged in here, even if the supervisor knows
+// of that by now.
 uint64_t AskSupervisorAboutLogin();
 void SendTextToSupervisor(uint32_t request, const char16_t* text);

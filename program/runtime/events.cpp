@@ -16,7 +16,8 @@
 
 namespace {
 
-// A handler may throw, and may end the data instance.
+// Counts the events that are being raised within each other. A handler may throw, and may end the data
+// instance.
 class NestedEvent {
  public:
   explicit NestedEvent(_PrgInstS& program) : outer_(program.event_nesting++) {}
@@ -57,7 +58,7 @@ bool IsSelectionGrid(const void* form) {
          siblings::kFormReadOnlyGrid;
 }
 
-// The reasons of the program come first.
+// Whether a field's value was changed by the user: the program's own reasons have the lower numbers.
 bool IsOfUser(const void* reason) { return reinterpret_cast<uint64_t>(reason) > kReasonFromBuffer; }
 
 // Record actions and searches have dealt with the user's changes before they move to another record.

@@ -48,7 +48,7 @@ uint32_t ColourSetting(_EnvEntryE entry) {
 const _PrgInstS& Program() {
   if (const _PrgInstS* program = CurrentProgram()) [[likely]]
     return *program;
-  static const auto* none = new _PrgInstS;  // asked for until the process's last moment
+  static const auto* none = new _PrgInstS;  // never deleted: it is asked for until the process's last moment
   return *none;
 }
 
@@ -145,7 +145,8 @@ void PrgSetPrgNameV(const char16_t* full_name) {
   _PrgInstS* program = CurrentProgram();
   if (!program) return;
   CopyCut(program->base.full_name,
-          std::u16string(TrimRight(TextOrEmpty(full_name))));  // it may be that very text
+          // Copied first: the text given may be base.full_name itself.
+          std::u16string(TrimRight(TextOrEmpty(full_name))));
   if (!(batch_mode & (kBatchNoInterface | kBatchKeepTitle)) && ProgramMainWindow())
     platform::SetWindowTextW(ProgramMainWindow(), program->base.full_name);
 }

@@ -42,17 +42,18 @@ static_assert(offsetof(_PrgBaseInfoS, chain_menu) == 82 && offsetof(_PrgBaseInfo
 
 enum class RecordOperation : uint32_t { kNone, kInsert, kUpdate, kDelete };
 
-// Of each connection that a record is written through, siblings::CountLostWorks.
+// Holds what siblings::CountLostWorks returns for each connection that a record is written through.
 using LostWorks = std::vector<std::pair<_DbConnectS*, uint64_t>>;
 
-// What a record action has done, for its undoing.
+// Tells what a record action has done, so that it can be undone.
 struct RecordChange {
   RecordOperation operation = RecordOperation::kNone;
-  LostWorks lost_works = {};  // when it began: more mean that it was taken back
+  // The counts when the action began; a higher one later means that its work was rolled back.
+  LostWorks lost_works = {};
   std::shared_ptr<const records::SavedRecord> former_record = {};
   uint32_t position = 0;           // in the selection buffer
-  std::u16string former_row = {};  // packed; none for an insert
-  // Those that a macro-command has deleted, in that order.
+  std::u16string former_row = {};  // packed; empty for an insert
+  // The rows that a macro-command has deleted, in that order.
   struct ListedRow {
     uint32_t position;
     std::u16string packed;
@@ -60,9 +61,9 @@ struct RecordChange {
   std::vector<ListedRow> deleted_rows = {};
 };
 
-// Rights begin and end while somebody types.
+// What has been said about the user's typing, since rights begin and end while he types.
 struct TypedChanges {
-  bool could_be_saved = false;  // some of it, when it was typed
+  bool could_be_saved = false;  // the user had the right to save when he typed some of it
   bool is_told_in_vain = false;
 };
 
@@ -79,26 +80,27 @@ struct _PrgInstS {
 
   // ---- Found by the start
   uint64_t creation_time = 0;
-  _DbConnectS* repository = nullptr;    // once somebody has logged in
-  _DbConnectS* unnamed_data = nullptr;  // the same, where the login or the start has named no data
+  _DbConnectS* repository = nullptr;  // set once somebody has logged in
+  // The repository's connection, where the login or the start has named no data.
+  _DbConnectS* unnamed_data = nullptr;
   _SecurityS* security = nullptr;
   _ProfileS* profile = nullptr;
-  bool has_logged_in = false;  // here, and not through the supervisor
+  bool has_logged_in = false;  // in this program, and not through the supervisor
   uint32_t access_category = 0;
   _DatePacketS date_at_start = {};  // zeros when it was not read
-  bool is_taken = false;            // by a program that is loaded or runs
-  bool started = false;             // as PrgIsStartedB answers
+  bool is_taken = false;            // a program is being loaded or runs
+  bool started = false;             // what PrgIsStartedB returns
   bool is_closed = false;           // the user has left it through the main window
 
   // ---- Loaded
   _PrgBaseInfoS base = {};
   char16_t section_path[81] = {};
   _CardInstS* main_card = nullptr;
-  std::u16string root_group;  // of the main card; it takes the place of base.record_group
+  std::u16string root_group;  // the group of the main card's root; it takes the place of base.record_group
   bool has_list_group = false, has_print_group = false;
   WindowHandle progress_window = nullptr;
   uint32_t progress_step = 0;
-  bool progress_cancelled = false;  // for good
+  bool progress_cancelled = false;  // never reset: the loading ends
 
   // ---- Modes
   int32_t commit_delay = 0;  // seconds; below 0 the user commits
@@ -125,19 +127,19 @@ struct _PrgInstS {
   bool chain_menu_loaded = false;
   uint32_t toolbar_ids[2] = {};
   PrgBarToggleFunc toggle_bar = nullptr;
-  uint32_t record_writes = 0;       // under way, questions included (actions/record_actions.cpp)
-  bool record_is_missing = true;    // deleted, cleared or not read: the form does not show the current row
-  bool asks_about_changes = false;  // the question is open
-  TypedChanges typing;              // into the record shown
-  bool record_is_stale = false;     // a macro-command may have changed what was not typed
-  RecordChange pending_change;      // until it is committed or rolled back
+  uint32_t record_writes = 0;     // record actions under way, questions included (actions/record_actions.cpp)
+  bool record_is_missing = true;  // deleted, cleared or not read: the form does not show the current row
+  bool asks_about_changes = false;  // the user is being asked
+  TypedChanges typing;              // what the user types into the record shown
+  bool record_is_stale = false;  // a macro-command may have changed values that the user has not typed over
+  RecordChange pending_change;   // the last record action, until it is committed or rolled back
 };
 
 extern InstanceTable<_PrgInstS> programs;
 
-// Null without a data instance.
+// Returns null without a data instance.
 inline _PrgInstS* CurrentProgram() { return programs.Current(); }
-// For reading: without a data instance, a program that has not started.
+// Returns the program for reading. Without a data instance that is one that has not started.
 const _PrgInstS& Program();
 
 inline bool HasUserInterface() { return !(PrgGetBatchModeF() & kBatchNoInterface); }

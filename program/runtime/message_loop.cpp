@@ -46,13 +46,13 @@ InstanceTable<LoopList> loop_lists;
 std::atomic<uint32_t> owner_thread;
 std::atomic<bool> has_quit;
 
-// Made on first use; null without a data instance.
+// Returns the data instance's list, which is made on first use, or null without a data instance.
 LoopList* CurrentList() {
   if (!loop_lists.Current() && CurrentProgram()) loop_lists.Make(MisGetCurDataInstIdU());
   return loop_lists.Current();
 }
 
-// A copy: hooks register and unregister windows.
+// Returns a copy, because hooks register and unregister windows.
 std::optional<LoopUser> UserOf(WindowHandle window) {
   const LoopList* list = loop_lists.Current();
   if (!list) return {};
@@ -102,10 +102,11 @@ bool DialogTakes(Message& message) {
   return false;
 }
 
-// While a control of the host's beside the forms has the focus. Forms look after their own keys.
+// Offers a key to the menu while a control of the host's, outside the forms, has the focus. Forms look after
+// their own keys.
 bool MenuTakes(const Message& message) {
   if (message.message == WM_SYSKEYDOWN && message.wparam != VK_F10)
-    return false;  // with Alt it is another key
+    return false;  // with Alt another key is meant
   const uint32_t code = siblings::FormKeyCodeU(message.message, message.wparam, message.lparam, nullptr);
   if (code == 0 || siblings::FormOfWndH(message.window) ||
       WutGetTopLevelWndH(message.window) != ProgramMainWindow())
@@ -114,7 +115,7 @@ bool MenuTakes(const Message& message) {
   return key && MenuProcessAccKeyF(key, false) == kSuccess;
 }
 
-// Once for each time. What has been typed can still be saved.
+// Tells the user once each time that memory gets short. What has been typed can still be saved.
 void TellWhenMemoryIsShort() {
   static bool is_told = false;  // only the loop's thread comes here
   const bool is_short = !KeepMemoryReserve();
@@ -187,7 +188,8 @@ bool PrgMsgLoopB(uint32_t wait, uint32_t once) {
   const auto handle_messages = [=] {
     wait && !has_quit ? WaitAndHandleMessages(once) : HandleWaitingMessages(once);
   };
-  while (!OrTellLackOfMemory(handle_messages) && !once) {  // the next message
+  // After a lack of memory the loop goes on with the next message.
+  while (!OrTellLackOfMemory(handle_messages) && !once) {
   }
   return !has_quit;
 }

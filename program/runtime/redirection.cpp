@@ -37,7 +37,7 @@ class LogRecord {
     Add({line});
   }
 
-  // A log that cannot be written is nothing to tell anybody: there is only the log.
+  // Nobody is told when the log cannot be written: there is no other place for messages.
   void AppendTo(void* file) {
     if (!file) return;
     Add({u"----\n\n"});
@@ -95,7 +95,7 @@ void PrgRedirectOutV() { PrgRedirectOutToLogV(true); }
 void PrgCloseLogFileV() {
   _PrgInstS* program = CurrentProgram();
   if (!program || !program->log_file) return;
-  // Another file may get the same handle.
+  // The slots forget the handle, which another file may get.
   if (program->redirection.context == program->log_file) program->redirection.context = nullptr;
   platform::CloseHandle(std::exchange(program->log_file, nullptr));
 }

@@ -19,7 +19,7 @@ bool ProgramSession::TakeNext(bool has_started) {
   } else if (programs_started_ > 0) {
     former_ = system_ + u',' + program_;
   }
-  // A blank comes when the user has stayed after all.
+  // The next program is a blank when the user has stayed after all.
   const std::u16string next = std::exchange(next_, {});
   if (next.find_first_not_of(u' ') == next.npos) return false;
   const size_t comma = next.find(u',');
@@ -51,7 +51,7 @@ uint64_t ProgramSession::OnMessage(uint32_t code, uint64_t argument) {
     case kRequestLanguage:
       language_ = static_cast<uint32_t>(argument);
       break;
-    case kRequestChainFrom: {  // a second program beside the first
+    case kRequestChainFrom: {  // the user asks for a second program beside the first
       constexpr TwoLanguages kText = {u"Un seul programme est ouvert à la fois : choisissez-le sans Ctrl.",
                                       u"Only one program is open at a time: choose it without Ctrl."};
       next_.clear();

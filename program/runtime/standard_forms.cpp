@@ -32,7 +32,7 @@ constexpr uint32_t kCacheOfSettings = 0xFFFFFFFF;
 struct Share {
   int32_t value = 0;
 
-  // Keeps a new one. Out of range it is taken for the nearest end.
+  // Takes a new share, cut to the range, and returns the one that holds.
   int32_t Update(int32_t share) {
     if (share != kPrgKeptShare) value = std::clamp(share, 0, kPrgWholeHeight);
     return value;

@@ -1,4 +1,4 @@
-// The making of the standard forms (zqkrnl/prgforms.h). The program's record keeps them.
+// Makes the standard forms (zqkrnl/prgforms.h). The program's record keeps them.
 #pragma once
 
 #include "zqkrnl/base.h"

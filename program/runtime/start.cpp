@@ -74,7 +74,7 @@ void RedirectOutput(uint32_t options) {
   TraceStartStep(options & kPrgNoOutput ? u"Output disabled" : u"Output redirected to log file");
 }
 
-// `refusal` is the message that says what the user may not, or 0.
+// Loads the user's profile. `refusal` becomes the message that tells which right is missing, or 0.
 ResultCode LoadProfile(_PrgInstS& program, bool begins_session, uint32_t& refusal) {
   refusal = 0;
   const ResultCode status = LoadUserProfile(program.system, program.name, &program.profile);
@@ -147,7 +147,8 @@ void BuildInterface(const _PrgInstS& program) {
   if (HasUserInterface()) {
     const ResultCode status =
         SboxCreateWndF(PrgIsStdWindowUseDockingB() ? PrgGetStdVWndHndH() : PrgGetClientWndH());
-    if (!program.tavrix_mode || status != kNotFound) Expect(status, Here(6));  // it needs a main group
+    // The selection buffer needs a main group.
+    if (!program.tavrix_mode || status != kNotFound) Expect(status, Here(6));
     TraceStartStep(u"Selection Buffer initialized", status);
   }
   ActCatDisableAllActionV(kActCategoryCommit);
@@ -189,7 +190,8 @@ void SetUpStandardGroups(_PrgInstS& program) {
       {MisGetCurDataInstIdU(), program.commit_delay, program.confirm_level, PrgGetAsyncModeU(), kSuccess});
 }
 
-// The program works without them, so all that they would have checked or computed is missing.
+// Tells the user which scripts don't work. The program runs without them, and lacks what they would have
+// checked or computed.
 void TellOfUncompiledScripts() {
   constexpr TwoLanguages kTitle = {u"Scripts qui ne fonctionnent pas", u"Scripts That Don't Work"};
   constexpr TwoLanguages kWarning = {
@@ -205,7 +207,8 @@ void TellOfUncompiledScripts() {
   ErrOpenSptErrDlgV(nullptr, kTitle.Now(), scripts.c_str(), message.c_str(), -1, -1);
 }
 
-// Null date: a program file of any will do.
+// Checks the rights, loads the program, and prepares its actions and forms. With a null date, a program file
+// of any date will do.
 ResultCode InitializeProgram(_PrgInstS& program, const _DatePacketS* date) {
   const uint32_t options = program.options;
   const uint64_t supervisor_answer = AskSupervisorAboutLogin();
@@ -236,12 +239,12 @@ ResultCode InitializeProgram(_PrgInstS& program, const _DatePacketS* date) {
   } else {
     PrgOnInfoChgMsgL();
   }
-  // No other program could look for it here.
+  // There is no table of running programs here, since no other program could look into it.
   if (options & kPrgRegisterRunning) TraceStartStep(u"Program registred in the ROT");
   return kSuccess;
 }
 
-// Answers `refusal` when the program does not want to run.
+// Returns `refusal` when the program does not want to run.
 ResultCode RaiseProgramInit(ResultCode refusal) {
   if (PrgTriggerEventUl(kEventProgramInit, nullptr, nullptr) == 0) return TraceStartStep(u"PROGINIT succeed");
   TraceStartStep(u"PROGINIT failed", refusal);
@@ -266,7 +269,7 @@ ResultCode RaiseStartingEvents(_PrgInstS& program) {
 
 ResultCode LoadAndRun(_PrgInstS& program, bool raise_init) {
   const WaitCursor wait;
-  const WholeLoad load;  // of the rights and of the program
+  const WholeLoad load;  // the rights and the program are loaded as a whole
   const bool checks_date = !(program.options & kPrgNoConnections) && !Setting(kEnvSkipDateCheck);
   program.access_category = static_cast<uint32_t>(WutCallGodUl(kRequestStartValue, 0));
   _DatePacketS& date = program.date_at_start = {};
@@ -303,7 +306,8 @@ class TemporaryInstance {
   ~TemporaryInstance() {
     if (!is_entered_) return;
     Expect(MisLeaveMultiThreadF(), Here(12));
-    if (PrgIsStartedB()) PrgSetPrgNameV(PrgGetFullNamePsz());  // the main window has the other one's title
+    // The main window still has the other program's title.
+    if (PrgIsStartedB()) PrgSetPrgNameV(PrgGetFullNamePsz());
   }
   TemporaryInstance(const TemporaryInstance&) = delete;
   ResultCode status() const { return status_; }

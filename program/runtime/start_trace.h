@@ -10,7 +10,7 @@ inline void TraceStartLine(const char16_t* format, FormatArguments arguments) {
   siblings::TraceWriteV(channel, 1, format, arguments);
 }
 
-// Answers the status.
+// Writes the step with its status, which it returns.
 inline ResultCode TraceStartStep(const char16_t* step, ResultCode status = kSuccess) {
   TraceStartLine(u"[%d] - %s. Status=%d\n", {MisGetCurDataInstIdU(), step, status});
   return status;

@@ -17,7 +17,7 @@
 
 namespace {
 
-// Of the main card's groups, masters before their details, and of the data.
+// Returns the connections of the main card's groups, masters before their details, and then that of the data.
 std::vector<_DbConnectS*> ConnectionsOfRecord() {
   std::vector<_DbConnectS*> connections;
   const auto add = [&](_DbConnectS* connection) {
@@ -31,7 +31,7 @@ std::vector<_DbConnectS*> ConnectionsOfRecord() {
   return connections;
 }
 
-// Whose work the change was, which is taken back already. Null when all is there.
+// Returns a connection whose part of the change is rolled back already, or null when all is there.
 _DbConnectS* FindLostWork(const RecordChange& change) {
   const auto lost = std::ranges::find_if(change.lost_works, [](const auto& known) {
     return siblings::CountLostWorks(known.first) != known.second;
@@ -39,7 +39,8 @@ _DbConnectS* FindLostWork(const RecordChange& change) {
   return lost == change.lost_works.end() ? nullptr : lost->first;
 }
 
-// A server that has gone since the save is noticed before another database commits its part.
+// Sends a small query to each database, so that a server that has gone since the save is noticed before
+// another database commits its part.
 void AskForAnswers(const std::vector<_DbConnectS*>& connections) {
   if (std::ranges::count_if(connections, DbConnIsWorkB) < 2) return;
   for (_DbConnectS* connection : connections) {
@@ -48,7 +49,7 @@ void AskForAnswers(const std::vector<_DbConnectS*>& connections) {
   }
 }
 
-// Hands over what is pending: with a failure, too, it is pending no more.
+// Returns the pending change. It is pending no more, even if its commit fails.
 RecordChange TakePendingChange() {
   _PrgInstS* program = CurrentProgram();
   return program ? std::exchange(program->pending_change, {}) : RecordChange{};
@@ -56,8 +57,8 @@ RecordChange TakePendingChange() {
 
 struct CommitFailure {
   char16_t reason[256] = {};
-  bool is_outcome_unknown = false;  // it was cut off: whoever saves again may have it twice
-  bool is_part_stored = false;      // in another database
+  bool is_outcome_unknown = false;  // the commit was cut off: whoever saves again may have the record twice
+  bool is_part_stored = false;      // another database has committed its part
 };
 
 void Tell(RecordOperation operation, const CommitFailure& failure) {

@@ -7,8 +7,8 @@
 #include "program/runtime/instance.h"
 #include "zqkrnl/db.h"
 
-// From the question whether the record has changed until it counts as saved. The handlers of this thread may
-// do what a user may do, but the record stays on the form and in its transaction.
+// Lives from the question whether the record has changed until it counts as saved. The handlers of this
+// thread may do what a user may do, but the record stays on the form and in its transaction.
 class HalfWrittenRecord {
  public:
   HalfWrittenRecord() : outer_(std::exchange(exists_, true)) {}
@@ -21,24 +21,25 @@ class HalfWrittenRecord {
   const bool outer_;
 };
 
-inline constexpr uint64_t kCommitTimer = 1;  // on the main window
+inline constexpr uint64_t kCommitTimer = 1;  // the timer's number on the main window
 
 // Groups of the main card may lie in other databases. Their work is part of that of the data: all of it is
 // committed, or taken back, together.
 
-// What fails is taken back, told and answered. A record that was saved counts as changed again
-// (actions/unsaved.h).
+// Commits the work of a connection. If that fails, the work is rolled back, the user is told, and the failure
+// is returned. A record that was saved counts as changed again (actions/unsaved.h).
 ResultCode CommitOrReport(_DbConnectS* connection);
 void TakeBackDataWork(ResultCode failure);
-ResultCode RollBackDataWork();  // and tells nobody
+ResultCode RollBackDataWork();  // nobody is told
 bool IsDataWorkPending();
 LostWorks CountLostWorks();
-// The database has taken the last record action back, and nobody has been told yet.
+// Whether the database has rolled back the last record action, and nobody has been told yet.
 bool IsPendingChangeLost();
-ResultCode TellLostChange();  // kSuccess when there is none
+ResultCode TellLostChange();  // returns kSuccess when no change is lost
 
-// The four exported brackets, with the result of their commits.
+// These do what the four exported functions do (PrgStartDataTransactionV ...), and return the result of their
+// commits.
 ResultCode StartDataTransaction();
-ResultCode EndDataTransaction();  // as complete
+ResultCode EndDataTransaction();  // does what PrgEndDataTransactionV(true) does
 ResultCode StartRepositoryTransaction();
 ResultCode CommitRepositoryTransaction();

@@ -14,7 +14,7 @@ constexpr uint32_t Here(uint16_t number) { return Place(Module::PROTMAIN, number
 
 using ValueBuffer = char16_t[kMostValue + 1];
 
-// Numbers and moments in their order. A moment's time begins at index 12.
+// Returns a number that orders numbers and moments. A moment's time begins at index 12.
 int64_t Rank(const Entry& entry, const std::u16string& value) {
   if (entry.type == Entry::kNumber) return static_cast<int32_t>(platform::_wtoi64(value.c_str()));
   constexpr size_t kDateLength = 10, kTimeAt = 12;

@@ -7,7 +7,8 @@
 
 namespace security {
 
-// By the entry's type and rule. For a type or rule that does not exist, which is reported, `value` stays.
+// Combines `value` with `other` by the entry's type and rule. For a type or rule that does not exist, which
+// is reported, `value` stays.
 void Combine(const Entry& entry, std::u16string& value, const std::u16string& other);
 
 }  // namespace security

@@ -17,7 +17,7 @@ using Text = std::u16string_view;  // trimmed and terminated; it lies in the lis
 inline constexpr uint32_t kMostId = 16, kMostValue = 128, kMostContext = 255;
 inline constexpr Text kAll = u"$ALL", kAllSystems = u"$SYSTEM", kDefaultContext = u"$DEFAULT";
 
-// Whom a member or an assignment names: any other number is a group.
+// The kinds of what a member or an assignment names. Any other number means a group, too.
 inline constexpr int32_t kSingle = 1, kGroup = 2;
 
 struct Key {
@@ -36,7 +36,8 @@ struct KeyHash {
 
 struct Entry {
   enum Type : int32_t { kBoolean = 1, kNumber, kCodes, kMoment };
-  // When values meet. The first: true, the smaller, the common codes, the earlier. The second: the opposite.
+  // Which of two values holds. The first rule takes true, the smaller, the common codes or the earlier one,
+  // the second rule the opposite.
   enum Rule : int32_t { kFirstRule = 1, kSecondRule, kTakeDefault };
 
   Key key;
@@ -53,7 +54,7 @@ struct Entry {
   }
 };
 
-// A program ("$ALL" for its system), a group of programs, or a role.
+// A program ("$ALL" stands for all of its system), a group of programs, or a role.
 struct Named {
   Key key;
   void Members(auto& visit) { key.Members(visit); }
@@ -108,7 +109,7 @@ struct Function {
 
 struct RoleFunction {
   Key role_key;
-  Text function_id;  // in the role's system
+  Text function_id;  // the function's id in the role's system
   const Named* role = nullptr;
   const Function* function = nullptr;
 
@@ -118,7 +119,7 @@ struct RoleFunction {
   }
 };
 
-// Numbers are -1 for any. Times lie on 1980-01-01.
+// When and where an assignment holds. A number of -1 means any. Times lie on 1980-01-01.
 struct Conditions {
   Text user_context, company, station;
   _DatePacketS first_day = {}, last_day = {}, first_time = {}, last_time = {};
@@ -130,7 +131,7 @@ struct Assignment : Conditions {
   int32_t program_kind = 0, user_kind = 0;
   Key program;
   Text user, value;
-  const Entry* entry = nullptr;  // exactly one of the two
+  const Entry* entry = nullptr;  // one of `entry` and `role` is null
   const Named* role = nullptr;
 
   void Members(auto& visit) {
@@ -147,7 +148,7 @@ struct Assignment : Conditions {
   }
 };
 
-// The pair of functions that a host gave. Throws std::bad_alloc.
+// Takes memory through the pair of functions that a host gave. Throws std::bad_alloc.
 class HostMemory final : public std::pmr::memory_resource {
  public:
   HostMemory(ProtAllocFunc take, ProtFreeFunc give_back);
@@ -161,7 +162,7 @@ class HostMemory final : public std::pmr::memory_resource {
   ProtFreeFunc give_back_;
 };
 
-// In the order of reading. Of several records with one key the first is found.
+// Keeps records in the order of reading. Of several with one key, Find returns the first.
 template <class Record>
 class KeyedList {
  public:
@@ -192,13 +193,14 @@ class Lists {
   ~Lists();
 
   Text Keep(std::u16string_view text);
-  // These drop a record that names something unknown, and answer false then.
+  // These drop a record that names something unknown, and return false then.
   bool Add(const ProgramMembership& membership);
   bool Add(const UserMembership& membership);
   bool Add(Function function);
   bool Add(RoleFunction function);
   bool Add(Assignment assignment, bool of_role);
-  // The file does not tell which of the two an assignment means.
+  // Whether the key names both an entry and a role. The cache file can't tell which of the two an assignment
+  // means.
   bool NamesEntryAndRole(const Key& key) const { return roles.Find(key) && entries.Find(key); }
 
   bool are_from_file = false;
@@ -214,17 +216,19 @@ class Lists {
   std::pmr::deque<Assignment> assignments{&memory_};
 };
 
-// ---- The repository (repository.cpp). Failures are shown and answer kAlreadyShown.
+// ---- The repository (repository.cpp). After a failure, which is shown, it returns kAlreadyShown.
 
 ResultCode ReadFromRepository(_DbConnectS* connection, Lists& lists);
-// False when it cannot be known.
+// Returns false when the stamp cannot be known.
 bool ReadStamp(_DbConnectS* connection, _DatePacketS& stamp);
 
 // ---- The cache file (cache_file.cpp)
 
-// Null stamp: any. After a failure the lists hold a part of the file.
+// Returns false when there is no sound file with that stamp; a null stamp stands for any. The lists may hold
+// a part of the file then.
 bool ReadCacheFile(const char16_t* path, const _DatePacketS* stamp, Lists& lists);
-// False also when no file is wanted, or another program has it open. A failure is shown.
+// Returns false after a failure, when no file is wanted, and when another program has it open. A failure is
+// shown.
 bool WriteCacheFile(const char16_t* path, const _DatePacketS& stamp, Lists& lists);
 
 }  // namespace security

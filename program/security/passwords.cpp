@@ -29,7 +29,7 @@ struct PasswordText {
 };
 using Password = Wiped<PasswordText>;
 
-// In place. False without the key, which the user is told.
+// Enciphers or deciphers bytes in place. Returns false without the key, and tells the user.
 bool RunCipher(uint8_t* bytes, uint8_t count, bool encipher) {
   if (count == 0) return true;
   SecretBytes<32> key, mask;
@@ -56,7 +56,7 @@ bool RunCipher(uint8_t* bytes, uint8_t count, bool encipher) {
   return true;
 }
 
-// False for what can be no password, and without the key.
+// Puts the password into its stored form. Returns false for what can be no password, and without the key.
 bool Scramble(std::u16string_view password, Form& form) {
   if (password.size() > kMostPassword || std::ranges::any_of(password, [](char16_t c) { return c > 0xFF; }))
     return false;
@@ -83,14 +83,15 @@ bool Unscramble(const uint8_t* form, Password& password) {
   return true;
 }
 
-// 0 and kNotFound are answers; anything else is shown.
+// Returns kSuccess and kNotFound as they are. Any other result is shown, and becomes kAlreadyShown.
 ResultCode Reported(_FVSqlS* cursor, ResultCode result, uint32_t place) {
   if (result == kSuccess || result == kNotFound) return result;
   if (cursor) DbReportV(cursor, result, static_cast<int32_t>(place));
   return kAlreadyShown;
 }
 
-// The text that is digested is never put together, so it lies nowhere.
+// Digests the pattern with the password in place of its inserts. The whole text is never put together, so it
+// lies nowhere in memory.
 bool DigestPattern(std::u16string_view pattern, std::u16string_view password, _MD5CtxS& context) {
   for (size_t i = 0; i < pattern.size(); ++i) {
     std::u16string_view piece = pattern.substr(i, 1);

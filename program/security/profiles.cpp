@@ -30,10 +30,11 @@ struct _ProfileS {
   HostMemory memory;
   _SecurityS* const block;
   std::u16string user, system, program;
-  std::pmr::unordered_map<const void*, std::pmr::vector<Grant>> grants{&memory};  // by entry or role
+  // The grants of each entry and role.
+  std::pmr::unordered_map<const void*, std::pmr::vector<Grant>> grants{&memory};
   _ListHeaderS own_attributes;
   _ListHeaderS* attributes = &own_attributes;
-  std::u16string value;  // the last answer
+  std::u16string value;  // the last value that was returned
   void* wrappers[3] = {};
 };
 
@@ -54,7 +55,7 @@ _ProfileS* LiveOrCurrent(_ProfileS* profile) { return Live(profile ? profile : P
 
 using Keys = std::unordered_set<Key, KeyHash>;
 
-// All groups that hold the member, themselves or through others.
+// Returns all groups that hold the member, themselves or through others.
 Keys GroupsOf(const Key& member, const auto& memberships) {
   std::unordered_multimap<Key, Key, KeyHash> outer_groups;
   std::vector<Key> found;
@@ -129,7 +130,8 @@ void CollectGrants(_ProfileS& profile, const Lists& lists, const Key& user, cons
 
 // ---- Questions
 
-// What is asked for has the form of an assignment's conditions, without "any".
+// Returns the situation that a question is about, with the present one for what is not given. It has the form
+// of an assignment's conditions, but never means "any".
 Conditions Situation(const char16_t* user_context, const char16_t* company, const char16_t* station,
                      const _DatePacketS* first_day, const _DatePacketS* last_day,
                      const _DatePacketS* first_time, const _DatePacketS* last_time, int32_t first_weekday,
@@ -160,7 +162,8 @@ bool FitsContext(Text pattern, Text context) {
   return StrFindWildCharStringB(context.data(), pattern.data());
 }
 
-// One that ends before it begins goes over midnight, or over the end of the week.
+// Whether a rule's span holds the span that is asked about. One that ends before it begins goes over
+// midnight, or over the end of the week.
 bool HoldsSpan(auto first, auto last, auto from, auto until, auto in_order) {
   const bool has_begun = in_order(first, from), has_not_ended = in_order(until, last);
   const bool goes_over_end = !in_order(first, last) && in_order(from, until);
@@ -203,7 +206,7 @@ const char16_t* ValueOf(_ProfileS& profile, const Entry& entry, const Conditions
   return is_assigned ? profile.value.c_str() : entry.default_value.data();
 }
 
-// Empty after a failure, which is shown.
+// Returns the value of an entry; empty after a failure, which is shown.
 const char16_t* ValueOrTell(_ProfileS* profile, const char16_t* system, const char16_t* entry,
                             const char16_t* user_context) {
   const char16_t* value = nullptr;

@@ -87,13 +87,13 @@ struct RowTaker {
   std::deque<Column>::iterator next;
 };
 
-// Rows of a shape that no list has.
+// These rows have a shape that no list has.
 struct Id {
   Text id;
   void Members(auto& visit) { visit(id, kMostId); }
 };
 struct TypedAssignment : Assignment {
-  Text kind;  // empty or 1: of an entry
+  Text kind;  // empty or 1: the assignment is that of an entry
   void Members(auto& visit) {
     Assignment::Members(visit);
     visit(kind, 5);
@@ -109,7 +109,7 @@ class Reader {
     return siblings::DbCursor().Open(connection_, text, kReportNever) != kSqlParseError;
   }
 
-  // Does nothing after a failure.
+  // Gives `take` each row as a record. Does nothing after a failure.
   template <class Record>
   void Rows(const char16_t* text, auto take, const char16_t* system = nullptr) {
     if (result_ != kSuccess) return;
@@ -159,7 +159,8 @@ void ReadPrograms(Reader& reader, Lists& lists) {
   });
 }
 
-// Repositories of earlier releases know neither attributes of users nor roles. False for one of those.
+// Reads the users. Returns false for a repository of an earlier release, which knows neither attributes of
+// users nor roles.
 bool ReadUsers(Reader& reader, Lists& lists) {
   constexpr const char16_t* kWithAttributes = u"SELECT USRID,ATTRSVAL FROM PROTUSR ORDER BY USRID";
   auto add = [&](const User& user) {
@@ -190,7 +191,7 @@ ResultCode OpenOnStamp(RepositoryQuery& query, _DbConnectS* connection, const ch
   return result;
 }
 
-// kNotFound when no row was written.
+// Runs a statement that writes the stamp. Returns kNotFound when no row was written.
 ResultCode WriteStamp(_DbConnectS* connection, const char16_t* statement, const char16_t* value) {
   RepositoryQuery query(Here(4));
   ResultCode result = OpenOnStamp(query, connection, statement);
@@ -249,7 +250,8 @@ bool ReadStamp(_DbConnectS* connection, _DatePacketS& stamp) {
 
 namespace {
 
-// Never the stamp of the change before, which the same second or a clock that is behind would give again.
+// Returns the stamp for a change at that moment. It is never that of the change before, which the same second
+// or a clock that is behind would give again.
 _DatePacketS NextStamp(_DbConnectS* connection, const _DatePacketS& moment) {
   constexpr int64_t kDay = 24 * 60 * 60;
   _DatePacketS former;
@@ -270,7 +272,7 @@ _DatePacketS NextStamp(_DbConnectS* connection, const _DatePacketS& moment) {
 ResultCode ProtChgLastModifDateF(_DbConnectS* connection, const _DatePacketS* date) {
   if (!date || DatValidDateF(date->year, date->month, date->day) != kSuccess) return kBadParameter;
   const _DatePacketS stamp = security::NextStamp(connection, *date);
-  // Not with the locale's separators: workstations of every locale read it.
+  // The stamp has fixed separators, because workstations of every locale read it.
   char text[48];
   std::snprintf(text, sizeof text, "%04u/%02u/%02u %02u:%02u:%02u", stamp.year, stamp.month, stamp.day,
                 stamp.hour, stamp.minute, stamp.second);

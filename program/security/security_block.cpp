@@ -16,13 +16,12 @@
 namespace security {
 namespace {
 
-constexpr uint32_t kRepositoryOnly = 3;  // beside _ProtLoadModeE
+constexpr uint32_t kRepositoryOnly = 3;  // a mode in addition to those of _ProtLoadModeE
 
 InstanceTable<Handles> handles;
 _WrpClassS wrapper_class;
 
-// Where a connection's cache files lie: the one that the settings name, else one in each micro-repository
-// folder.
+// The cache files of a connection: the one that the settings name, else one in each micro-repository folder.
 class CacheFiles {
  public:
   explicit CacheFiles(_DbConnectS* connection) : connection_(connection) {
@@ -107,7 +106,7 @@ void Empty(_SecurityS& block) {
   block.lists.reset();
 }
 
-// The host's code runs in the middle of this, and may free or refresh the block.
+// Loads the block's lists. The host's code runs in the middle of this, and may free or refresh the block.
 ResultCode Fill(_SecurityS* block, uint32_t mode) {
   const WholeLoad load;
   const uint64_t serial = block->serial;

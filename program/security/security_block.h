@@ -13,7 +13,7 @@ struct _SecurityS {
   _DbConnectS* connection;
   uint64_t serial;                         // tells it from a later block at its address
   std::unique_ptr<security::Lists> lists;  // null while it is loaded, and after a failure
-  std::vector<_ProfileS*> profiles;        // its own; they point into the lists
+  std::vector<_ProfileS*> profiles;        // those loaded from this block; they point into the lists
   void* wrappers[3];
 };
 
@@ -27,11 +27,11 @@ struct Handles {
 };
 Handles* CurrentHandles();
 
-// Reads the block from the repository when it holds a copy, which may be damaged: before a refusal. Frees the
-// profiles then. False when there is nothing newer to ask.
+// Reads the block from the repository, and frees its profiles, if it was read from a cache file. Call it
+// before a refusal, since such a copy may be wrong. Returns false when the block stays as it was.
 bool ReadInsteadOfCopy(_SecurityS* block);
 
-// Records that keep, as `memory`, the functions that they themselves were allocated with.
+// Deletes a record that keeps, as `memory`, the functions that it was allocated with.
 template <class Record>
 void Delete(Record* record) {
   HostMemory memory = record->memory;

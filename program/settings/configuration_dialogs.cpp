@@ -66,7 +66,7 @@ struct LevelDialog {
   uint32_t prompt = kCfgNoPrompt;
   int32_t level = kCfgNoLevel;
   int32_t highest_level = kCfgSystem;
-  std::optional<std::u16string> allowed_levels = {};  // as digits
+  std::optional<std::u16string> allowed_levels = {};  // each level is a digit
   char16_t name[kMostLevelName + 1] = {};
 
   void TakeRights(const char16_t* right, const char16_t* levels_right) {
@@ -164,7 +164,7 @@ struct LevelDialog {
 
 struct SaveMacroDialog {
   const char16_t* program;
-  std::vector<uint32_t> menu_ids = {};  // of the rows
+  std::vector<uint32_t> menu_ids = {};  // the menu id of each row
 
   void Open(Handle dialog) {
     for (uint32_t position = 1, count = MacroGetNbOfUnsavedMacroU(); position <= count; ++position) {

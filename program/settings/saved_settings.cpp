@@ -21,7 +21,8 @@ using namespace saved;
 
 namespace {
 
-constexpr uint32_t kComparedCharacters = 16;  // of the names of this workstation, user and company
+// The names of this workstation, user and company are compared up to so many characters.
+constexpr uint32_t kComparedCharacters = 16;
 
 InstanceTable<_PrgCfgS> blocks;
 
@@ -103,7 +104,7 @@ std::u16string saved::ToSavedConstant(_FldS* field, const char16_t* shown) {
 
 std::u16string saved::FromSavedConstant(_FldS* field, const char16_t* saved) {
   if (!field->Type().Is(kKindMasked)) return Converted(field, saved, FldCnvValFromProgToExtWithFldF);
-  // As it is typed, without what a mask would put round it.
+  // A number becomes what a user would type, without what a mask would put round it.
   std::u16string number(TrimRight(TextOrEmpty(saved)));
   const char16_t separator = DecimalSeparator(Here(6));
   if (number.find(separator) == number.npos) std::ranges::replace(number, u'.', separator);

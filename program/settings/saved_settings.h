@@ -15,7 +15,7 @@ inline constexpr uint32_t kMostLevelName = 32, kMostName = 30, kMostText = 80, k
 
 constexpr uint32_t Here(uint16_t number) { return Place(Module::PRGCFG, number); }
 
-// Every record begins with it.
+// The level and name for which a setting is saved. Every record begins with it.
 struct Owner {
   int32_t level;
   char16_t name[kMostLevelName + 1];
@@ -57,14 +57,14 @@ static_assert(offsetof(_PrtDefCfgS, display_size) == 204 && sizeof(_PrtDefCfgS) 
 
 namespace saved {
 
-// Owns its records.
+// A list that owns its records.
 struct List : _ListHeaderS {
   List() { ListInitHeaderV(this, offsetof(Owner, next), kSinglyLinked, nullptr); }
   ~List() { PrgCfgEmptyListV(this); }
   List(const List&) = delete;
 
   Owner* First() const { return static_cast<Owner*>(head); }
-  // A copy, at the head. kOutOfMemory has been shown.
+  // Puts a copy of the record at the head. kOutOfMemory has been shown.
   template <class Record>
   ResultCode Add(const Record& record) {
     return AddBytes(&record, sizeof record);
@@ -80,11 +80,12 @@ const Record& As(const Owner& owner) {
 }
 
 // The constant of a default answer lies in program form between these two, so that it means the same in every
-// locale. What is none is taken as it stands: earlier releases saved what the user had typed.
+// locale. A text that can't be converted is taken as it stands: earlier releases saved what the user had
+// typed.
 std::u16string ToSavedConstant(_FldS* field, const char16_t* shown);
 std::u16string FromSavedConstant(_FldS* field, const char16_t* saved);
 
-// A field that is gone is passed over. Any other failure is an internal error.
+// Applies a record to its field. A field that is gone is passed over; any other failure is an internal error.
 ResultCode Apply(const _ValDefCfgS& record);
 ResultCode Apply(const _PrtDefCfgS& record);
 

@@ -34,7 +34,7 @@ ResultCode WriteSection(_BufFileS* file, const List& list, Mark mark) {
   return result ? result : WritingResult(file);
 }
 
-// The list is empty after a failure.
+// Reads a section into the list, which is empty after a failure.
 template <class Record, class Mark>
 ResultCode ReadSection(_BufFileS* file, List& list) {
   PrgCfgEmptyListV(&list);

@@ -37,7 +37,7 @@ struct Input {
 };
 using Inputs = std::vector<Input>;
 
-// Whose settings are meant.
+// The program, level and name whose settings are meant.
 struct Key {
   Key(const char16_t* system_name, const char16_t* program_name, int32_t level_number = kCfgOption,
       const char16_t* name = nullptr)
@@ -83,7 +83,7 @@ class Statement : public RepositoryQuery {
     }
     return kSuccess;
   }
-  // The next columns.
+  // Defines the outputs of the next columns.
   template <class... Outputs>
   ResultCode DefineNext(Outputs&... outputs) {
     ResultCode result = kSuccess;
@@ -104,7 +104,7 @@ class Statement : public RepositoryQuery {
   uint32_t columns_ = 0;
 };
 
-// ---- The three kinds: their columns behind level and level name, and what else tells them apart
+// ---- The three kinds: their columns after the level and its name, and what else tells them apart
 
 struct ScreenFormats {
   using Record = _ScrFormatS;
@@ -148,7 +148,7 @@ struct DefaultAnswers {
     record.step_unit = unit.Value();
     record.user_settings = settings.Value();
   }
-  // Hands `insert` the inputs behind the field's name.
+  // Hands `insert` the inputs that follow the field's name.
   template <class Insert>
   static ResultCode Describe(_FldS* field, Insert insert) {
     uint32_t method, operation, unit, settings;
@@ -161,7 +161,7 @@ struct DefaultAnswers {
     const std::u16string saved_constant = ToSavedConstant(field, constant);
     std::u16string saved_step(TextOrEmpty(step));
     if (field->Type().Is(kKindMasked))
-      std::ranges::replace(saved_step, DecimalSeparator(Here(22)), u'.');  // which every locale reads
+      std::ranges::replace(saved_step, DecimalSeparator(Here(22)), u'.');  // every locale reads a point
     return insert({{NumberText(method).text},
                    {saved_constant.c_str()},
                    {source_name.text},
@@ -220,7 +220,7 @@ ResultCode ReadRecords(Statement& query, Take take) {
   });
 }
 
-// The rows take the place of what the list holds. It is empty after a failure.
+// Replaces the list with the rows of all levels. It is empty after a failure.
 template <class Kind>
 ResultCode ReadEverybodys(Statement& query, List _PrgCfgS::*which) {
   if (!CurrentSavedSettings()) return kBadHandle;
@@ -261,7 +261,7 @@ ResultCode Delete(const Key& key) {
   return result ? result : statement.Execute(Here(18));
 }
 
-// kAlreadyExists is not shown.
+// Inserts a row for each field. kAlreadyExists is not shown.
 template <class Kind>
 ResultCode Insert(const Key& key, const std::vector<FieldRef>& fields) {
   KeyText<kMostName> group, name;
@@ -300,8 +300,8 @@ ResultCode Save(const char16_t* program, int32_t level, const char16_t* level_na
   return result;
 }
 
-// Not the questions of macro-commands, the columns of the selection buffer, nor what could not be found
-// again.
+// Whether a field's default answer is saved. That of a macro-command's question, of a column of the selection
+// buffer, and of a field without a group is not: it could not be found again.
 bool HasSavedDefaultAnswer(const _FldS& field) {
   const std::u16string_view group = field.GroupName();
   return field.group && !IsMacroGroup(group) && !platform::EqualNoCase(group, u"$LST");

@@ -27,7 +27,7 @@ namespace {
 std::string Utf8(std::u16string_view text) { return std::filesystem::path(text).string(); }
 std::u16string Utf16(const std::string& text) { return std::filesystem::path(text).u16string(); }
 
-// A line of the standard input, which nobody sees while it is typed.
+// Reads a line of the standard input, which nobody sees while it is typed.
 std::u16string AskForSecret(const std::string& what) {
   termios shown;
   const bool is_typed = tcgetattr(STDIN_FILENO, &shown) == 0;
@@ -53,8 +53,8 @@ bool IsOnServer(const std::string& database) {
 
 size_t FindPath(const std::string& database) { return (";" + database).find(";DATABASE="); }
 
-// Of a file, as the catalog takes them: "club.db" or "DATABASE=club.db;DAYS=LONG" with an absolute path, in
-// which a semicolon is doubled.
+// Returns the parameters of a file as the catalog takes them. The file is given as "club.db" or
+// "DATABASE=club.db;DAYS=LONG"; its path becomes absolute, and a semicolon in it is doubled.
 std::u16string FileParameters(const std::string& database) {
   const std::string name = "DATABASE=";
   std::string before, path = database, behind;
@@ -69,7 +69,7 @@ std::u16string FileParameters(const std::string& database) {
   return Utf16(before + name + path + behind);
 }
 
-// Asked for once.
+// Returns the password for the server. The user is asked for it only once.
 const std::u16string& ServerPassword() {
   static const std::u16string password = [] {
     const char* given = std::getenv("ZQ_DATABASE_PASSWORD");
@@ -104,7 +104,8 @@ bool RunStatement(_DbConnectS* connection, const std::string& statement, const c
   return false;
 }
 
-// Without a log beside it, a repository serves users who may only read it.
+// Returns the parameter by which a repository's file has no log beside it: so it serves users who may only
+// read it.
 const char16_t* JournalParameter(uint32_t type, const std::string& database) {
   const bool is_open = type == kRepositoryConnection && database.find("JOURNAL=") == database.npos;
   return is_open ? u";JOURNAL=DELETE" : u"";
@@ -123,7 +124,8 @@ ResultCode CreateConnection(const char16_t* name, uint32_t type, const std::stri
                                            0, u"", type, parameters.c_str(), nullptr);
 }
 
-// A file may have moved with its folder; what else has been set for it stays.
+// Names another database for a connection that exists. A file may have moved with its folder; what else has
+// been set for it stays.
 ResultCode RedefineConnection(const char16_t* name, uint32_t type, const std::string& database) {
   char16_t driver[16] = u"", journal[16] = u"";
   EnvGetConnectionInfoF(nullptr, false, name, nullptr, u"$DrvId", driver, std::size(driver));
@@ -143,7 +145,7 @@ std::u16string Setting(const char16_t* key) {
   return text;
 }
 
-// In the catalog; or in memory, for a database that is about to be made.
+// Defines a connection in the catalog or, for a database that is about to be made, only in memory.
 bool DefineConnection(const char16_t* name, uint32_t type, const std::string& database, bool in_memory) {
   ResultCode result = CreateConnection(name, type, database, in_memory);
   if (result == kAlreadyExists && !in_memory) result = RedefineConnection(name, type, database);
@@ -194,7 +196,7 @@ bool Refuse(const std::string& path, const char* reason) {
   return false;
 }
 
-// Calls it with the first column of each row.
+// Calls the function with the first column of each row.
 template <class Function>
 bool ForEachRow(_DbConnectS* connection, const std::string& query, Function function) {
   _FVSqlS* cursor = nullptr;
@@ -216,7 +218,7 @@ bool ReadRows(_DbConnectS* connection, const std::string& query, std::vector<std
   });
 }
 
-// What is wrong is told with the beginning of the statement.
+// Runs statements that have no script. An error is told with the beginning of its statement.
 bool RunAll(_DbConnectS* connection, const std::vector<std::string>& statements) {
   return std::ranges::all_of(statements, [&](const std::string& statement) {
     return RunStatement(connection, statement, statement.substr(0, 100).c_str(), 1);
@@ -252,8 +254,8 @@ std::string Quoted(std::string text, char quote) {
   return quote + text + quote;
 }
 
-// A server tells capitals from small letters, and a file doesn't: the name as it stands among those of the
-// server, in quotes. What it lacks is written as `otherwise`.
+// Returns a name as it stands among those of the server, in quotes, or `otherwise` if it isn't there. A
+// server tells capitals from small letters, and a file doesn't.
 std::string NameAmong(const std::vector<std::string>& names, const std::string& name,
                       const std::string& otherwise) {
   const auto found = std::ranges::find_if(
@@ -263,7 +265,7 @@ std::string NameAmong(const std::vector<std::string>& names, const std::string& 
 
 constexpr char kTables[] = "SELECT name FROM sqlite_schema WHERE type='table' AND name NOT LIKE 'sqlite%'";
 
-// `target_table` is written as in SQL. Its columns may stand in another order.
+// Copies the rows of a table. `target_table` is written as in SQL; its columns may stand in another order.
 bool InsertRows(_DbConnectS* file, const std::string& table, _DbConnectS* target, bool is_on_server,
                 const std::string& target_table) {
   std::vector<std::string> columns, known;
@@ -289,7 +291,8 @@ bool InsertRows(_DbConnectS* file, const std::string& table, _DbConnectS* target
                           "INSERT INTO " + target_table + "(" + names + ") VALUES", "");
 }
 
-// So that no workstation goes on with its copy of former definitions.
+// Dates all programs and modules as changed, so that no workstation goes on with its copy of former
+// definitions.
 bool DateAll(_DbConnectS* repository) {
   const std::time_t now = std::time(nullptr);
   const std::tm time = *std::localtime(&now);
@@ -306,7 +309,8 @@ bool DateAll(_DbConnectS* repository) {
   return ProtChgLastModifDateF(repository, &date) == kSuccess;
 }
 
-// Days that hold a time, as earlier kernels wrote them, are other values to the database than those without.
+// Warns of days that hold a time, as earlier kernels wrote them: to the database they are other values than
+// those without.
 void TellOfLongDays(const std::u16string& name) {
   char16_t driver[16] = u"", days[8] = u"";
   EnvGetConnectionInfoF(nullptr, false, name.c_str(), nullptr, u"$DrvId", driver, std::size(driver));
@@ -333,7 +337,8 @@ void TellOfLongDays(const std::u16string& name) {
   DbConnCloseF(data);
 }
 
-// Rows that came with their numbers have not moved a server's counters on: the next one would be refused.
+// Moves a server's counters on. Rows that came with their numbers have not done so, and the next row would be
+// refused.
 bool CountOn(_DbConnectS* server) {
   constexpr char kCounters[] =
       "SELECT 'SELECT setval('||quote_literal(COUNTER)||',MAX('||COL||')) FROM '||TAB||"
@@ -386,7 +391,7 @@ std::string InServersNames(const std::string& statement, _DbConnectS* file, _DbC
   return text.append(rest, statement.end());
 }
 
-// A type stands behind the name of its column.
+// Returns a CREATE statement with the server's names of types. A type stands after the name of its column.
 std::string InServersTypes(std::string statement) {
   const auto replace = [&](const char* words, const char* others) {
     statement = std::regex_replace(statement, std::regex(words, std::regex::icase), others);
@@ -398,8 +403,8 @@ std::string InServersTypes(std::string statement) {
   return statement;
 }
 
-// Makes the tables that the server lacks, with their indexes. It numbers the keys that SQLite numbers, and
-// can look at references once all rows are there, for these may refer to later ones.
+// Makes the tables that the server lacks, with their indexes. The server numbers the keys that SQLite
+// numbers. It can check references once all rows are there, because they may refer to later ones.
 bool MakeTables(_DbConnectS* file, _DbConnectS* server) {
   std::vector<std::string> tables, statements, changes;
   bool done = ReadRows(server, kServersTables, tables);
@@ -442,7 +447,7 @@ bool MakeTables(_DbConnectS* file, _DbConnectS* server) {
                     });
 }
 
-// A server also gets the tables that it lacks.
+// Copies all tables. A server also gets those that it lacks.
 bool CopyTables(_DbConnectS* file, _DbConnectS* target, bool is_on_server) {
   std::vector<std::string> tables, known;
   bool done = ReadRows(file, kTables, tables);
@@ -464,7 +469,8 @@ bool CopyFile(const char* path, _DbConnectS* target, bool is_on_server) {
   return done;
 }
 
-// Statements end with a ";" at the end of a line, or with the script. A SQLite file is a script of its rows.
+// Runs a script. Its statements end with a ";" at the end of a line, or with the script. A SQLite file counts
+// as a script of its rows.
 bool RunScript(_DbConnectS* connection, bool is_on_server, const char* path) {
   std::ifstream file(path);
   std::string statement;
@@ -485,7 +491,7 @@ bool RunScript(_DbConnectS* connection, bool is_on_server, const char* path) {
   return false;
 }
 
-// A repository gets its tables first.
+// Runs the scripts on a new database, in one transaction. A repository gets its tables first.
 bool FillDatabase(const std::string& path, bool is_repository, int count, char** scripts) {
   if (!DefineConnection(u"NEW", is_repository ? kRepositoryConnection : kDataConnection, path, true))
     return false;
@@ -505,7 +511,8 @@ bool FillDatabase(const std::string& path, bool is_repository, int count, char**
   return done;
 }
 
-// Whole or not at all. It grows beside its place, under a name that no other run takes.
+// Makes a database's file, as a whole or not at all. It grows beside its place, under a name that no other
+// run takes.
 bool MakeDatabase(const std::string& path, bool is_repository, bool may_replace, int count, char** scripts) {
   if (FindPath(path) != path.npos) return Refuse(path, "must be the path alone.");
   if (std::filesystem::exists(path)) {
@@ -528,7 +535,7 @@ bool MakeDatabase(const std::string& path, bool is_repository, bool may_replace,
 
 // ---- A repository that is there already, in a file or on a server
 
-// What users save, by the columns that tell whose it is. Some have details in a second table.
+// A table of what users save, with the columns that tell whose it is. Some have details in a second table.
 struct SavedTable {
   const char* name;
   const char* details;
@@ -547,7 +554,8 @@ const SavedTable kSavedTables[] = {
      {"APPSYSTNAME", "MODNAME", "GRPNAME", "LANGUE", "PERSCAT", "PERSTYPE", "PERSTAG"}},
 };
 
-// What users have saved stays, unless the new definitions bring the same.
+// Deletes the rows that new ones replace. What users have saved stays, unless the new definitions bring the
+// same.
 bool DeleteFormerRows(_DbConnectS* file, _DbConnectS* target, const std::string& table) {
   const auto saved = std::ranges::find_if(
       kSavedTables, [&](const SavedTable& known) { return table == known.name || table == known.details; });
@@ -565,8 +573,8 @@ bool HasSystems(_DbConnectS* repository) {
   return has_row;
 }
 
-// Users keep their passwords, unless the new definitions bring others. Where people have worked already, it
-// tells who can't log in any more, or could without a password.
+// Replaces the definitions of a repository. Users keep their passwords, unless the new definitions bring
+// others. Where people have worked already, it tells who can't log in any more, or could without a password.
 bool CopyAll(_DbConnectS* file, _DbConnectS* target, bool is_on_server) {
   const auto run = [](_DbConnectS* connection, const char* text) {
     return RunStatement(connection, text, "passwords", 1);
@@ -591,7 +599,8 @@ bool CopyAll(_DbConnectS* file, _DbConnectS* target, bool is_on_server) {
                      tell));
 }
 
-// In one transaction: whoever works with it has the former definitions, or the new ones.
+// Copies a repository's file to the database in one transaction: whoever works with it has the former
+// definitions, or the new ones.
 bool SendRepository(const std::string& path, const std::string& database, bool may_replace) {
   if (!DefineConnection(u"FILE", kRepositoryConnection, path, true) ||
       !DefineConnection(u"TARGET", kRepositoryConnection, database, true))
@@ -599,7 +608,7 @@ bool SendRepository(const std::string& path, const std::string& database, bool m
   _DbConnectS *file = OpenDatabase(u"FILE"), *target = OpenDatabase(u"TARGET");
   bool done = false;
   if (!file || !target) {
-    // Told already.
+    // The failure has been told.
   } else if (!VltIsRepositoryB(target) && VltCreateTablesF(target) != kSuccess) {
     Refuse("The database", "takes no tables, or has some of a repository's.");
   } else if (!may_replace && HasSystems(target)) {

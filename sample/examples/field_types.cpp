@@ -34,7 +34,7 @@ const Example kExamples[] = {
     {u"SENT", kFldDateTime, 19, 0, u"2019/12/24 17:05:00"},
 };
 
-// Without its blanks, in a column of 22 characters.
+// Prints a text in a column of 22 characters, without the blanks before it.
 void Print(std::u16string text) {
   text.resize(22, u' ');
   StrJustifyStrV(text.data(), kJustifyLeft);
@@ -65,7 +65,8 @@ bool PrintForms(_FldS* field, const Example& example) {
   return true;
 }
 
-// A field gets the room that its mask needs with the currency symbol of that moment.
+// Makes the fields for one locale and prints them. They are made anew for each, because a field gets the room
+// that its mask needs with the currency symbol of that moment.
 bool ShowAll(char decimal, char thousands, const char16_t* currency, char date_order, char date_separator) {
   EnvSetEntryValF(nullptr, kEnvDecimalSeparator, &decimal);
   EnvSetEntryValF(nullptr, kEnvThousandsSeparator, &thousands);

@@ -1,5 +1,5 @@
-// Newcomers: each has made an application of his own (application.h), and spends a day with it. What he does
-// stands here, and what must come of it in application_user.h.
+// Each newcomer here has made an application of his own (application.h), and spends a day with it. What he
+// does stands here, and what must come of it in application_user.h.
 //
 // APPLICATION_SEED and APPLICATION_COUNT take other applications, and APPLICATION_DEEDS longer days. What
 // fails is cut down to the fewest deeds and features, and told with the settings that repeat just that:
@@ -18,7 +18,7 @@ using namespace made_up;
 
 struct Day {
   uint32_t seed = 0;
-  std::vector<uint32_t> deeds = {};  // each begins with dice of its own
+  std::vector<uint32_t> deeds = {};  // each deed begins with dice of its own
   std::set<string> without = {};
 };
 
@@ -47,7 +47,7 @@ class Newcomer : public ApplicationUser {
  private:
   // ---- Deeds
 
-  // By what he types into an empty form; nothing finds all.
+  // Searches by what he types into an empty form. An empty field finds all records.
   bool Search() {
     const std::vector<Texts>& rows = meant_["REC"];
     const size_t index = Below(app_.record.columns.size());
@@ -137,7 +137,7 @@ class Newcomer : public ApplicationUser {
     GoTo(Program().record_form, FieldOf(app_.record, app_.record.columns[0]));
     return true;
   }
-  // It is refused, and he takes it back.
+  // Types a value that the form refuses, and takes it back.
   bool TypeWrong() {
     const auto index = AnyColumn(app_.record, app_.record.keys);
     if (!record_.IsShown() || !index || record_.head.now[*index] != record_.head.read[*index]) return false;
@@ -171,7 +171,7 @@ class Newcomer : public ApplicationUser {
     counted_ = 0;
     CompareTables();
   }
-  // The database refuses what the form takes; then he takes it back.
+  // Types a value that the form accepts and the database refuses, and takes it back.
   bool TypeUnfit() {
     const Group& group = Below(2) ? app_.record : app_.lines;
     const auto column = std::ranges::find_if(
@@ -183,7 +183,7 @@ class Newcomer : public ApplicationUser {
     Row unfit = *row;
     unfit.now[index] = std::to_string(column->db_limit);
     unfit.typed.insert(index);
-    if (ReplacesNews(group, unfit)) return false;  // of which he would be told first
+    if (ReplacesNews(group, unfit)) return false;  // he would be told of the others' changes first
     const string former = row->now[index];
     const uint32_t line = row == &record_.head ? 0 : siblings::FormGetCurLineU(Program().list_form);
     Fill(group, *row, index, unfit.now[index]);
@@ -196,7 +196,7 @@ class Newcomer : public ApplicationUser {
   bool MeetRefusal() {
     if (!app_.has_scripts || !record_.IsShown() || !record_.HasChanged() || CountNewsReplaced() > 0)
       return false;
-    refused_event_ = OneOf({1137u, 1133u});  // before anything is written, or behind all
+    refused_event_ = OneOf({1137u, 1133u});  // the event before anything is written, or the one after all
     SaveInVain();
     refused_event_ = 0;
     return true;
@@ -210,7 +210,7 @@ class Newcomer : public ApplicationUser {
     return true;
   }
 
-  // Goes to any line, and answers what he knows of it.
+  // Goes to any line, and returns what he knows of it.
   Row* AnyLine() {
     if (!record_.IsShown() || !AnyColumn(app_.lines, app_.lines.master_keys)) return nullptr;
     const uint32_t line = 1 + Below(CountLines());
@@ -237,7 +237,7 @@ class Newcomer : public ApplicationUser {
     record_.is_touched = true;
     return true;
   }
-  // Another line gets the number of one that goes.
+  // Deletes a line, and gives its number to another one.
   bool PassNumberOn() {
     const size_t number = IndexOf(app_.lines, "LO");
     if (!app_.may_pass_numbers_on || CountLines() < 2) return false;
@@ -256,7 +256,7 @@ class Newcomer : public ApplicationUser {
     Row* heir = AnyLine();
     return !heir || Fill(app_.lines, *heir, number, free);
   }
-  // As a script does it.
+  // Changes a picture, as a script does it.
   bool ChangePicture() {
     const bool is_of_line = CountLines() && Below(2);
     const Group& group = is_of_line ? app_.lines : app_.record;
@@ -276,12 +276,12 @@ class Newcomer : public ApplicationUser {
     _FldS* field = FieldOf(group, *column);
     if (!row->now[index].empty())
       FldChgRawValF(nullptr, field, bytes.data(), true, kReasonCaller);
-    else if (FldClearValF(field) == kSuccess)  // zeros would be data, too
+    else if (FldClearValF(field) == kSuccess)  // a picture of zeros would be data, too
       FldSetValChgStateF(field, true);
     return true;
   }
-  // What no form shows, as a script does that asks him: a record beside his or beside a line, and what lies
-  // below a line.
+  // Changes what no form shows, as a script does that asks him: a record beside his or beside a line, and
+  // what lies below a line.
   bool ChangeBelow() {
     const bool is_of_line = CountLines() && Below(3);
     Row* master = is_of_line ? AnyLine() : record_.IsShown() ? &record_.head : nullptr;
@@ -379,7 +379,7 @@ class Newcomer : public ApplicationUser {
         has_typed |= FillAnew(app_.record, record_.head, i);
     }
     for (uint32_t lines = Below(3); lines > 0; --lines) AddLine();
-    // A file takes a blank one, where neither a card nor lines need it.
+    // A file accepts a blank key, where neither a card nor lines need it.
     const bool needs_key = app_.may_lack_key && (app_.has_card || app_.lines.IsThere() || server::IsInUse());
     for (size_t i = 0; i < app_.record.keys && needs_key; ++i) {
       if (!record_.head.now[i].empty() || !app_.record.columns[i].IsTyped()) continue;
@@ -392,8 +392,8 @@ class Newcomer : public ApplicationUser {
     KeepAsRead();
     return true;
   }
-  // With all that lies below it, which gets new numbers where the database gives them. Where he numbers the
-  // records himself, the copy needs another key.
+  // Copies the record with all that lies below it, which gets new numbers where the database gives them.
+  // Where he numbers the records himself, the copy needs another key.
   bool Copy() {
     if (!record_.IsShown() || record_.HasChanged() || record_.is_touched || app_.HasFixedKeys()) return false;
     if (!IsNumbered(app_.record) && !FillAnew(app_.record, record_.head, 0)) return false;
@@ -420,7 +420,8 @@ class Newcomer : public ApplicationUser {
     if (IsNumbered(group)) row.now[group.master_keys].clear();
     for (Row& one : row.below) CountAsNew(*app_.Groups()[one.table], one);
   }
-  // A copy that a script refuses, or the database, since its key is taken. Then he goes on with the record.
+  // Asks for a copy that a script refuses, or the database, since its key is taken. Then he goes on with the
+  // record.
   bool AddInVain() {
     if (!record_.IsShown() || record_.is_new || CountNewsReplaced() > 0) return false;
     const Texts& row = record_.head.now;
@@ -460,10 +461,10 @@ class Newcomer : public ApplicationUser {
   }
   // ---- Many records at once, and other people
 
-  // By a search that he makes for a field of the record or of its lines.
+  // Searches by a simple selection that he makes for a field of the record or of its lines.
   bool SearchSimply() {
     const Group& group = app_.lines.IsThere() && Below(3) == 0 ? app_.lines : app_.record;
-    // Of lines, or in tables with names of their own.
+    // Searches by lines, or in tables with names of their own, are odd ones.
     if (!app_.has_odd_searches && (&group == &app_.lines || group.table != group.name)) return false;
     const std::vector<Texts>& rows = meant_[group.name];
     const auto index = AnyColumn(group, group.master_keys);
@@ -493,7 +494,7 @@ class Newcomer : public ApplicationUser {
     return true;
   }
 
-  // A column of the records that have one value in another.
+  // Changes a column of all records that have a certain value in another column.
   bool ChangeMany() {
     const auto known = AnyColumn(app_.record, 0), changed = AnyColumn(app_.record, app_.record.keys);
     std::vector<Texts>& rows = meant_["REC"];
@@ -524,7 +525,7 @@ class Newcomer : public ApplicationUser {
         group.columns[*index].joined_by >= 0 || group.columns[*index].is_number_below)
       return false;
     Texts& row = rows[Below(rows.size())];
-    const Row* own = nullptr;  // that he is changing
+    const Row* own = nullptr;  // the row that he himself is changing
     if (record_.IsShown() && HasKey(row, record_.head.read, app_.record.keys)) {
       if (&group == &app_.record) own = &record_.head;
       for (const Row& line : record_.lines)
@@ -577,7 +578,7 @@ class Newcomer : public ApplicationUser {
     return true;
   }
 
-  // Rows go on referring to it.
+  // Somebody deletes a thing to which rows go on referring.
   bool LoseThing() {
     if (!app_.may_lose_things || things_.size() == 3 || DbConnIsWorkB(DbDataConnH())) return false;
     const string thing = *std::next(things_.begin(), Below(things_.size()));
@@ -592,7 +593,7 @@ class Newcomer : public ApplicationUser {
     return true;
   }
 
-  // By the menu of programs, and back. Nobody asks again who he is.
+  // Goes to the other program by the menu of programs, and back. Nobody asks again who he is.
   bool VisitOtherProgram() {
     if (!app_.has_other_program) return false;
     Note("goes to another program");
@@ -613,8 +614,8 @@ class Newcomer : public ApplicationUser {
     return true;
   }
 
-  // Another user of the application changes a record as he does, and saves it. That on his own screen keeps
-  // its key and its lines, and once he has begun to change it, the other one leaves it alone.
+  // Another user of the application changes a record as he does, and saves it. The record on this user's
+  // screen keeps its key and its lines, and once he has begun to change it, the other one leaves it alone.
   struct Turn {
     uint32_t deed, dice;
     char shown[100];
@@ -672,11 +673,11 @@ class Newcomer : public ApplicationUser {
     Save();
   }
 
-  // What is not committed yet.
+  // Takes back what is not committed yet.
   bool Undo() {
     if (!before_ || !DbConnIsWorkB(DbDataConnH())) return false;
     Note("undoes the last change");
-    if (changes_many_) {  // which has nothing to do with the record shown
+    if (changes_many_) {  // a change of many has nothing to do with the record shown
       Press('U', {platform::VK_CONTROL});
       meant_ = *std::exchange(before_, {});
       if (record_.IsShown() && !record_.HasChanged() && !record_.is_touched) LookAtRecord();
@@ -734,7 +735,7 @@ Report Spend(const Day& day) {
     dup2(fileno(file), STDOUT_FILENO);
     dup2(fileno(file), STDERR_FILENO);
     std::setbuf(stdout, nullptr);
-    alarm(100);  // when it hangs
+    alarm(100);  // ends a day that hangs
     Newcomer(day).Work();
     std::_Exit(testing::Test::HasFailure());
   }
@@ -746,7 +747,7 @@ Report Spend(const Day& day) {
     report.diary.append(part, length);
   std::fclose(file);
   const size_t end = report.diary.find('\n');
-  std::filesystem::remove_all(report.diary.substr(0, end));  // what a crash has left
+  std::filesystem::remove_all(report.diary.substr(0, end));  // the folder that a crash has left
   report.diary.erase(0, end + 1);
   if (status == 0) return report;
   const size_t fault = report.diary.find("FAILS: ");
@@ -757,7 +758,7 @@ Report Spend(const Day& day) {
   return report;
 }
 
-// Leaves out what the fault does not need.
+// Returns the day without the deeds and features that the fault does not need.
 Day CutDown(Day day, const string& fault) {
   for (size_t size = (day.deeds.size() + 1) / 2; size; size /= 2) {
     for (size_t i = 0; i < day.deeds.size();) {
@@ -788,7 +789,7 @@ string Listed(const T& all) {
 class AnyApplication : public testing::Test {};
 
 TEST_ON_BOTH(AnyApplication, HoldsWhatItsUserMeans) {
-  if (server::IsInUse()) server::TheCluster();  // one for all
+  if (server::IsInUse()) server::TheCluster();  // one server for all
   const uint32_t first = std::stoul(Setting("APPLICATION_SEED", "1")),
                  count = std::stoul(Setting("APPLICATION_COUNT", server::IsInUse() ? "8" : "40"));
   std::map<string, uint32_t> faults;

@@ -11,7 +11,7 @@ using std::to_string;
 
 string OrNull(const string& text) { return text.empty() ? "NULL" : Quoted(text); }
 
-// The digits of a moment in another order: "D/M/Y h:m:s". A time alone has no day.
+// Returns the digits of a moment in the order of the form, such as "D/M/Y h:m:s". A time alone has no day.
 string Arranged(string digits, std::string_view form) {
   if (digits.size() == 6) digits.insert(0, "19800101");
   digits.resize(14, '0');
@@ -25,7 +25,8 @@ string Arranged(string digits, std::string_view form) {
   return text;
 }
 
-// Names in small letters are words of SQL, or the database's own.
+// Returns a name as statements write it. Names in small letters are words of SQL or the database's own, and
+// get quotes.
 string InSql(const string& name) { return std::islower(name[0]) ? '"' + name + '"' : name; }
 
 string SqlType(const Column& column) {
@@ -132,7 +133,7 @@ string Column::AnyValue(const Dice& dice) const {
     }
     case kFldMultipleChoice:
     case kFldNumericMultipleChoice: {
-      const uint32_t chosen = 1 + dice(7);  // of three
+      const uint32_t chosen = 1 + dice(7);  // one to seven: a bit for each of three choices
       if (type == kFldNumericMultipleChoice) return to_string(chosen);
       string values;
       for (uint32_t i = 0; i < 3; ++i)
@@ -324,8 +325,8 @@ Column Application::MakeColumn(const string& name) {
   return column;
 }
 
-// The number of a thing, the name that it shows, perhaps a price of its own, and perhaps a sort with a name
-// and a rate.
+// Adds a column that refers to a thing by its number, with the columns that its join fills: its name, perhaps
+// a price, and perhaps a sort with a name and a rate.
 void Application::AddReference(Group& group, const string& name) {
   const string prefix = ":" + group.name + "." + name;
   string columns = "NAME", targets = prefix + "N";
@@ -411,7 +412,7 @@ void Application::Fill(Group& group, const string& label, uint32_t count) {
       group.columns.push_back(*shared);
     else if (Has(name + ".reference", 20))
       AddReference(group, name);
-    else if (Has(name + ".person", 15))  // whose number nobody can read
+    else if (Has(name + ".person", 15))  // the column shows a person, whose number nobody can read
       group.columns.push_back({.name = name,
                                .type = kFldAlphanumericChoice,
                                .size = 8,
@@ -435,7 +436,7 @@ void Application::Fill(Group& group, const string& label, uint32_t count) {
                              .given = "open"});
 }
 
-// What a table often has beside what people enter.
+// Adds columns that a table often has beside what people enter.
 void Application::AddTraits(Group& group, const string& label) {
   if (Has(label + ".stamps", 40)) {
     const auto add = [&](const char* name, uint32_t stamps) {
@@ -479,7 +480,8 @@ Application::Application(uint32_t seed, std::set<string> without)
   if (Has("web_names", 30)) TakeNamesOfWeb();
 }
 
-// As many a framework has them: a key is "id", and in the tables below it has the name of its own, too.
+// Names tables and columns as many web frameworks do: a key is "id", and the tables below have such a key of
+// their own, too.
 void Application::TakeNamesOfWeb() {
   record.table = "order";
   lines.table = "line";
@@ -534,7 +536,7 @@ void Application::MakeRecordBelow(Group& group, const char* name, const Group& m
 void Application::MakeGroups() {
   const Column number = {.type = kFldNumber, .size = 7}, text = {.size = 6}, day = {.type = kFldDate},
                capitals = {.type = kFldUpperAlphanumeric, .size = 4};
-  may_lack_key = Has("may_lack_key", 30);  // which is forgotten, then
+  may_lack_key = Has("may_lack_key", 30);  // users forget to type the key, then
   const uint32_t typed = may_lack_key ? 0u : kAttrRequired;
   Begin(record, "REC", nullptr);
   switch (const uint32_t kind = Pick("record.key", 5)) {
@@ -559,13 +561,13 @@ void Application::MakeGroups() {
     default:
       AddKey(lines, kind == 2 ? number : kind == 3 ? text : day, "LK", kAttrKey | kAttrRequired);
   }
-  // The tables below hold none of the record's keys, then.
+  // With keys of their own, the tables below hold none of the record's.
   has_own_keys = has_card && Has("own_keys", 30);
   for (size_t i = 0; i < lines.master_keys && has_own_keys; ++i) lines.columns[i].attributes = kAttrHidden;
   if (has_card && Has("lines.ordered", 30)) {
     lines.columns.push_back(
         {.name = "LO", .type = kFldNumber, .size = 3, .attributes = kAttrRequired, .is_number_below = true});
-    // Of a deleted line, within the same save.
+    // A line may get the number of one that is deleted in the same save.
     may_pass_numbers_on = Has("lines.passed_on", 30);
   }
   Fill(lines, "L", 1 + Pick("lines.columns", 5));
@@ -578,7 +580,7 @@ void Application::MakeGroups() {
 
 // ---- Scripts
 
-// The rows of a group below one master, each with those below it.
+// Returns the statements for a group's rows below one master, each with those below it.
 string Application::Rows(const Group& group, const string& label, const Texts& master,
                          std::map<const Group*, uint32_t>& numbers) const {
   const uint32_t count = !group.master      ? 6
@@ -610,7 +612,7 @@ string Application::Rows(const Group& group, const string& label, const Texts& m
       else
         value = column.AnyValue(DiceOf(one + column.name));
       if (i >= master.size() && i < group.keys) key.push_back(value);
-      if (column.type == kFldRaw) value = value.substr(0, 6);  // less than the field holds
+      if (column.type == kFldRaw) value = value.substr(0, 6);  // shorter than the field
       literals += (literals.empty() ? "" : ",") + column.Literal(value);
     }
     script += "INSERT INTO " + group.SqlName() + " VALUES(" + literals + ");\n";
@@ -649,7 +651,7 @@ string Application::Data() const {
       const Column& column = group->columns[i];
       if (!column.IsStored()) continue;
       columns += column.SqlName() + " " + SqlType(column);
-      // The master's number is no number here.
+      // Only the row's own number counts here, not its master's.
       const bool counts = column.Is(kAttrAutoIncrement);
       is_numbered |= counts;
       const bool may_lack = may_lack_key && group == &record && column.Is(kAttrKey);
@@ -672,7 +674,7 @@ string Application::Data() const {
   return script + Rows(record, "row", {}, numbers);
 }
 
-// `known` are the fields that the dictionary has.
+// Returns the repository's rows for the fields of a group. `known` holds the fields that the dictionary has.
 string Application::Fields(const Group& group, std::set<string>& known) const {
   string computed;
   for (const Column& column : group.columns) {
@@ -811,7 +813,7 @@ SELECT '$SYSTEM',ENTRYID,'T',1,1,'ANNA',1,'SHOP','$ALL','$DEFAULT','$ALL','$ALL'
   std::set<string> known;
   for (const Group* group : Groups())
     if (group->IsThere()) script += Fields(*group, known);
-  // The other program's, in a module of its own.
+  // The group of the other program, in a module of its own.
   Group thing = {.name = "THING", .table = "THINGS"};
   thing.columns = {{.name = "THING_ID", .type = kFldNumber, .size = 7, .attributes = kAttrKey},
                    {.name = "NAME", .size = 20}};

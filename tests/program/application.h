@@ -21,24 +21,24 @@ using std::string;
 
 using Dice = std::function<uint32_t(uint32_t limit)>;  // a number below the limit
 
-// Values stand in plain form: 12.50, 20240507, 083000, 20240507083000, what the table has for a choice, the
-// digits of bytes, a text.
+// A column of a table, and its field. Values stand in plain form: 12.50, 20240507, 083000, 20240507083000,
+// what the table has for a choice, the digits of bytes, a text.
 struct Column {
-  string name = {};    // of the field
-  string column = {};  // in the table, where that is another one
+  string name = {};    // the name of the field
+  string column = {};  // the name in the table, if that is another one
   uint32_t type = kFldAlphanumeric, size = 10, decimals = 0, attributes = 0;
   string choices = {}, output_mask = {}, input_mask = {}, minimum = {}, maximum = {}, default_value = {};
-  string sql = {}, list_sql = {};  // of its join or default; of its choices
+  string sql = {}, list_sql = {};  // the SQL of its join or default, and that of its choices
   int joined_by = -1;              // the field whose join fills it, from this column
   string joined_column = {};
-  int computed_from = -1;        // twice the number there
-  string given = {};             // by the database to each new row, and nobody else writes it
-  uint32_t db_limit = 0;         // which only the database knows
+  int computed_from = -1;        // twice the number in that column
+  string given = {};             // the value that the database gives to each new row; nobody else writes it
+  uint32_t db_limit = 0;         // a limit that only the database knows
   bool is_stepped = false;       // has a default answer of the user's own
-  bool has_control = false;      // else it is shown as plain text
-  bool is_number_below = false;  // no other row below its master has the same
-  bool is_today = false;         // its default
-  bool is_noted = false;         // by a handler of rows, in other lines and in the master
+  bool has_control = false;      // without one it is shown as plain text
+  bool is_number_below = false;  // no other row below its master has the same number
+  bool is_today = false;         // its default is today's date
+  bool is_noted = false;         // a handler of rows writes it, in other lines and in the master
 
   bool Is(uint32_t bits) const { return attributes & bits; }
   bool IsStored() const { return !Is(kAttrNotInMainTable) || !given.empty(); }
@@ -61,7 +61,8 @@ struct Column {
   string CodeOf(const string& plain) const;  // the value itself where it is no choice
 
   string AnyValue(const Dice& dice) const;
-  string Plain(string text) const;  // of what a form shows, in program form, or a table holds
+  // Returns the plain form of what a form shows, in program form, or of what a table holds.
+  string Plain(string text) const;
   string Typed(const string& plain, bool has_comma) const;
   string ProgramForm(const string& plain) const;
   string Literal(const string& plain) const;
@@ -69,11 +70,13 @@ struct Column {
 
 struct Group {
   string name, table;
-  std::vector<Column> columns = {};  // its keys first, and the master's before its own
+  std::vector<Column> columns = {};  // the keys come first, and the master's before its own
   size_t keys = 0, master_keys = 0;
   const Group* master = nullptr;
-  size_t first_master_key = 0;  // that it holds: behind those of the master's master, where each has its own
-  bool is_record = false;       // one at most for each row of its master
+  // The master's first key that the group holds; it follows those of the master's master where each has its
+  // own.
+  size_t first_master_key = 0;
+  bool is_record = false;  // there is at most one for each row of its master
 
   bool IsThere() const { return !columns.empty(); }
   string SqlName() const;
@@ -87,27 +90,29 @@ class Application {
 
   string Data() const;
   string Definitions() const;
-  // Masters first.
+  // Returns all groups, masters first.
   std::array<const Group*, 5> Groups() const { return {&record, &lines, &details, &paper, &tag}; }
-  // That a copy of the record would share with it.
+  // Whether lines have keys that a copy of the record would share with it.
   bool HasFixedKeys() const {
     return has_own_keys && !lines.columns[lines.master_keys].Is(kAttrAutoIncrement);
   }
 
-  Texts features;  // that it has and could do without
+  Texts features;  // features that it has and could do without
   Group record, lines, details;
   Group paper, tag;  // records of which the record and a line may have one each
   bool has_card, has_comma, has_undo, has_odd_searches, has_scripts, has_colleague, has_own_keys,
       may_lack_key, may_pass_numbers_on, may_lose_things, has_other_program;
-  // Of the lines, and the one whose handler writes into is_noted.
+  // Events of the lines, and the one whose handler writes into the columns that are `is_noted`.
   static constexpr std::array<uint32_t, 5> kRowEvents = {1136, 1132, 1160, 1161, 1158};
   uint32_t noting_event = 0;
-  // Numbered rows of THINGS and SORTS, to which others refer, and what their columns hold.
-  static constexpr const char* kWritten = "by a script";  // into SW of each new line
+  // What a script writes into the column SW of each new line.
+  static constexpr const char* kWritten = "by a script";
+  // The numbers of rows in THINGS and SORTS, to which others refer.
   static constexpr uint32_t kThings = 8, kSorts = 3;
-  static constexpr uint32_t kPeople = 4, kMostPeople = 9;  // at first, and when colleagues have added theirs
+  // The number of people at first, and the most when colleagues have added theirs.
+  static constexpr uint32_t kPeople = 4, kMostPeople = 9;
   static constexpr const char* kToday = "20260202";
-  static string NewPerson(uint32_t number);  // a statement
+  static string NewPerson(uint32_t number);  // returns a statement
   static string Joined(std::string_view column, uint32_t number);
 
  private:

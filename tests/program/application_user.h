@@ -61,7 +61,7 @@ class ApplicationUser : public Worker {
       if (event == refused_event_) answer = kProgrammerRefused;
     });
   }
-  // Into the master and all lines.
+  // Has a note written into the master and all lines, as a handler does it.
   void TakeNotes() {
     has_noted_ = true;
     note_ = std::to_string(number_);
@@ -87,7 +87,7 @@ class ApplicationUser : public Worker {
     const Texts boxes = Boxes();
     if (result != kSuccess || !boxes.empty()) Fail("It doesn't start.", testing::PrintToString(boxes));
     CurrentProgram()->commit_delay = app_.has_undo ? 4 : 0;
-    if (!FldGrpFindGrpH(u"REC")) return;  // it is the other program
+    if (!FldGrpFindGrpH(u"REC")) return;  // the other program is open
     for (const Group* group : {&app_.record, &app_.lines}) {
       for (const Column& column : group->columns) {
         const auto source = std::ranges::find_if(group->columns, [&](const Column& one) {
@@ -103,9 +103,9 @@ class ApplicationUser : public Worker {
   // ---- The tables
 
   using Tables = std::map<string, std::vector<Texts>>;
-  static constexpr uint32_t kLines = 1;  // behind it in Groups() stand those that no form shows
+  static constexpr uint32_t kLines = 1;  // the groups after this one in Groups() are shown by no form
 
-  // As somebody else sees them, or as he does, with what still waits for its commit.
+  // Rows are seen as others see them, or as he does, with what still waits for its commit.
   enum class View { kOthers, kHis };
   static Texts Look(View view, const string& query) {
     if (view == View::kOthers) return Rows(query.c_str());
@@ -179,7 +179,7 @@ class ApplicationUser : public Worker {
     if (column.type == kFldRaw) return ShownBytes(FieldOf(group, column), line);
     return column.Plain(GetValue(Utf16(group.name).c_str(), Utf16(column.name).c_str(), line));
   }
-  // As they are stored: zeros fill the field up.
+  // Returns the bytes of a field as they are stored: zeros fill the field up.
   static string ShownBytes(_FldS* field, uint32_t line) {
     char16_t* value = nullptr;
     bool is_ours = false;
@@ -206,14 +206,14 @@ class ApplicationUser : public Worker {
   uint32_t CountLines() const {
     return app_.lines.IsThere() ? siblings::FormGetLineCountU(Program().list_form) : 0;
   }
-  // That of the record or line shown.
+  // Returns the group's instance for the record or line shown.
   static _GrpInstS* InstanceOf(const Group& group) { return GinstGetActiveGInstH(Utf16(group.name).c_str()); }
   static uint32_t StateOf(const Group& group, uint32_t line) {
     return GinstGetThisLineStateU(InstanceOf(group), line);
   }
-  // It stays in the list, marked, where the card's option says so.
+  // Whether a line is marked as deleted. It stays in the list where the card's option says so.
   bool IsDeleted(uint32_t line) const { return StateOf(app_.lines, line) == kLineDeleted; }
-  // Without the master's key, which a new row may lack yet.
+  // Returns a row without the master's key, which a new row may lack yet.
   static Texts Own(const Group& group, const Texts& row) {
     return {row.begin() + group.master_keys, row.end()};
   }
@@ -231,13 +231,13 @@ class ApplicationUser : public Worker {
     return known == record_.lines.end() ? nullptr : &*known;
   }
 
-  // What the joins of its numbers give a column.
+  // Returns what a column gets from the joins of its row's numbers.
   string Joined(const Group& group, const Texts& row, size_t index) const {
     const size_t source = group.columns[index].joined_by;
     const bool is_joined = !group.columns[source].IsStored();
     return JoinedBy(group, group.columns[index], is_joined ? Joined(group, row, source) : row[source]);
   }
-  // Nothing, where somebody has deleted the row with that number.
+  // Returns what a join gives for a number. Empty where somebody has deleted the row with that number.
   string JoinedBy(const Group& group, const Column& column, const string& number) const {
     const bool is_thing = group.columns[column.joined_by].joined_by < 0;
     if (number.empty() || (is_thing && !things_.contains(number))) return {};
@@ -248,7 +248,7 @@ class ApplicationUser : public Worker {
     return row[index].empty() || column.is_stepped || row[index] == column.default_value ||
            (column.joined_by >= 0 && row[index] == Joined(group, row, index));
   }
-  // Nobody has entered anything.
+  // Whether a row holds only what was proposed.
   bool IsProposal(const Group& group, const Texts& row) const {
     for (size_t i = group.master_keys; i < row.size(); ++i)
       if (!IsProposed(group, row, i)) return false;
@@ -276,7 +276,7 @@ class ApplicationUser : public Worker {
       Fail("It counts as changed, and nobody has changed it.");
     if (!is_changed && record_.HasChanged() && !record_.is_new) Fail("A change does not count.");
   }
-  // A list, or a record beside another one, which may hold only what is proposed.
+  // Compares the rows of a list, or of a record beside another one, which may hold only what is proposed.
   void CheckRows(const Group& group, const std::vector<Row>& rows) {
     std::vector<Texts> shown, meant;
     for (uint32_t line = 1; line <= GinstGetNbOfLineExU(InstanceOf(group)); ++line)
@@ -303,7 +303,7 @@ class ApplicationUser : public Worker {
       if (one[i] != other[i]) types += " " + std::to_string(group.columns[i].type);
     return types;
   }
-  // What stands beside a number belongs to it.
+  // Checks that names and prices beside a number belong to it.
   void CheckNames(const Group& group, uint32_t line) {
     for (const Column& column : group.columns) {
       if (column.computed_from >= 0 && !record_.HasChanged()) {
@@ -316,7 +316,7 @@ class ApplicationUser : public Worker {
       const Column& source = group.columns[column.joined_by];
       const string number = ShownValue(group, source, line), shown = ShownValue(group, column, line);
       const string joined = JoinedBy(group, column, number);
-      // Beside a proposed number it comes when its line is checked.
+      // The name beside a proposed number comes when its line is checked.
       const bool may_come = shown.empty() && number == source.default_value &&
                             line == siblings::FormGetCurLineU(Program().list_form);
       if (lost_things_.contains(number)) continue;
@@ -326,7 +326,7 @@ class ApplicationUser : public Worker {
     }
   }
 
-  // Another record has come, as the tables hold it now; or an empty form.
+  // Takes in what is shown after a move: another record, as the tables hold it now, or an empty form.
   void LookAtRecord() {
     record_ = {};
     lost_things_.clear();
@@ -363,7 +363,7 @@ class ApplicationUser : public Worker {
     for (size_t i = 0; i < shown.size(); ++i) {
       if (shown[i] == row.now[i]) continue;
       const Column& column = group.columns[i];
-      // Of a refused save. What the tables get is another matter (Apply).
+      // A refused save may have left these. Apply says what the tables get.
       if (column.IsStamp() || (column.is_noted && shown[i] == note_)) {
         row.now[i] = shown[i];
         if (column.IsStamp() && !row.read.empty()) row.read[i] = shown[i];
@@ -377,7 +377,7 @@ class ApplicationUser : public Worker {
       }
       const bool is_joined = column.joined_by >= 0 && shown[i] == Joined(group, row.now, i) &&
                              (is_behind || (has_new_source && !is_his));
-      // A script has written before the database refused the line, or all of them as copies.
+      // A script may have written this before the database refused the line, or all of them as copies.
       const bool is_written = shown[i] == Application::kWritten && (IsAdded(row) || record_.is_touched);
       // What he has left blank gets its default answer.
       if (!is_joined && !is_written && !(is_new && row.now[i].empty() && IsProposed(group, shown, i)))
@@ -403,7 +403,7 @@ class ApplicationUser : public Worker {
     }
   }
 
-  // Where a colleague has changed another column, the form may show it from a save on.
+  // Takes over a colleague's change of another column, which the form may show after a save.
   void SeeNews(const Group& group, Row& row, const Texts& shown) const {
     if (row.read.empty() || row.now.empty()) return;
     const auto& rows = meant_.at(group.name);
@@ -412,8 +412,8 @@ class ApplicationUser : public Worker {
     for (size_t i = 0; i < shown.size() && stored != rows.end(); ++i)
       if (row.now[i] == row.read[i] && shown[i] == (*stored)[i]) row.now[i] = row.read[i] = shown[i];
   }
-  // Where he has typed over what somebody else has changed meanwhile. He is told so once for each row, unless
-  // that gets another key.
+  // Whether he has typed over what somebody else has changed meanwhile. He is told so once for each row,
+  // unless that gets another key.
   bool ReplacesNews(const Group& group, const Row& row) const {
     if (row.read.empty() || row.now.empty() || !HasKey(row.now, row.read, group.keys)) return false;
     return std::ranges::any_of(meant_.at(group.name), [&](const Texts& one) {
@@ -438,7 +438,7 @@ class ApplicationUser : public Worker {
     if (siblings::FormCurFldH(siblings::FormWithFocusH()) != FieldOf(group, column))
       Fail("He can't get to another field.");
   }
-  // Whose number nobody can read, and everybody may choose at once.
+  // Counts the people in a list of choices. Their numbers can't be read, and a new one can be chosen at once.
   uint32_t CountPeople() {
     return static_cast<uint32_t>(Look(View::kOthers, "SELECT ID FROM PEOPLE WHERE ID LIKE 'U%'").size());
   }
@@ -451,7 +451,7 @@ class ApplicationUser : public Worker {
     if (column.Joins()) return std::to_string(1 + Below(Application::kSorts));
     return column.AnyValue([&](uint32_t limit) { return Below(limit); });
   }
-  // Another one for the column. Blank when there is none.
+  // Returns another value for the column, or a blank when there is none.
   string NewValue(const Group& group, const Row& row, size_t index) {
     const Column& column = group.columns[index];
     for (int i = 0; i < 100; ++i) {
@@ -485,7 +485,7 @@ class ApplicationUser : public Worker {
     const string value = NewValue(group, row, index);
     return !value.empty() && Fill(group, row, index, value);
   }
-  // That he can type into.
+  // Returns any column that he can type into.
   std::optional<size_t> AnyColumn(const Group& group, size_t first) {
     std::vector<size_t> all;
     for (size_t i = first; i < group.columns.size(); ++i)
@@ -496,13 +496,13 @@ class ApplicationUser : public Worker {
 
   // ---- What he has saved
 
-  // By now the form may show another record.
+  // Takes in that the given record was saved, or why it was not. By now the form may show another one.
   bool TakeSaved(const Texts& given, const Record&) override {
     Texts boxes = given;
     size_t told = 0;
     for (; boxes.size() == 1 && boxes[0].starts_with("Somebody else has changed "); ++told) {
       Note("is told " + boxes[0]);
-      CompareTables();  // nothing is saved before he does so once more
+      CompareTables();  // nothing is saved until he saves once more
       Press('S', {platform::VK_CONTROL});
       boxes = Boxes();
     }
@@ -542,10 +542,10 @@ class ApplicationUser : public Worker {
     if (app_.has_scripts && counted != added)
       Fail("A script has counted other lines than were added.",
            "  " + std::to_string(counted) + " instead of " + std::to_string(added));
-    if (told > 0) KeepAsRead();  // he has stayed
+    if (told > 0) KeepAsRead();  // he has stayed with the record
     return told == 0;
   }
-  // What lies below a row comes, moves and goes with it.
+  // Applies a change to the rows below a row: they come, move and go with it.
   void ApplyBelow(const Group& master, Row& row) {
     for (Row& one : row.below) {
       const Group& group = *app_.Groups()[one.table];
@@ -570,7 +570,7 @@ class ApplicationUser : public Worker {
       master.below.push_back({stored, stored, {}, {}, table});
     }
   }
-  // A handler has written into all that is there.
+  // Takes over the note that a handler has written into all rows.
   void TakeNoted() {
     if (!std::exchange(has_noted_, false)) return;
     record_.head.now[IndexOf(app_.record, "RE")] = note_;
@@ -588,13 +588,13 @@ class ApplicationUser : public Worker {
                   now.minute, now.second);
     return text;
   }
-  // To handlers a line with another key is a new one.
+  // Whether handlers see a line as a new one, as they do one with another key.
   bool IsAdded(const Row& line) const {
     if (line.read.empty() || line.now.empty()) return line.read.empty();
     const size_t first = app_.lines.master_keys, end = app_.lines.keys;
     return !std::equal(line.read.begin() + first, line.read.begin() + end, line.now.begin() + first);
   }
-  // What was saved earlier can no longer be undone.
+  // Begins work that can be undone. What was saved earlier no longer can.
   void BeginWork(bool changes_many = false) {
     before_ = meant_;
     changes_many_ = changes_many;
@@ -603,7 +603,7 @@ class ApplicationUser : public Worker {
     for (size_t i = 0; i < group.columns.size(); ++i)
       if (!group.columns[i].given.empty()) row.now[i] = group.columns[i].given;
   }
-  // Numbers that the database has given it, and proposals that have come with the save.
+  // Takes over the numbers that the database has given a row, and proposals that have come with the save.
   void Settle(const Group& group, Row& row) {
     const std::vector<Texts>& known = meant_[group.name];
     const std::vector<Texts> all = Stored(group, View::kHis);
@@ -621,7 +621,8 @@ class ApplicationUser : public Worker {
       }
     }
   }
-  // What he has typed replaces what a colleague has, even where it is what he had read.
+  // Writes a row into the plain tables. What he has typed replaces what a colleague has, even where it is
+  // what he had read.
   void Apply(const Group& group, const Row& row) {
     std::vector<Texts>& rows = meant_[group.name];
     // A record's stamp tells of its lines, too.
@@ -646,7 +647,7 @@ class ApplicationUser : public Worker {
       if (row.now[i] != row.read[i] || row.typed.contains(i)) (*stored)[i] = row.now[i];
     if (row.HasChanged() || is_saved) stamp(*stored, kAttrStampOnUpdate);
   }
-  // What was typed and taken back may be saved.
+  // Takes over stamps: what was typed and taken back may have been saved.
   void TakeStamps(const Group& group, const Row& row) {
     if (row.read.empty() || (row.typed.empty() && !record_.is_touched)) return;
     const auto is_it = [&](const Texts& one) { return HasKey(one, row.read, group.keys); };
@@ -657,7 +658,7 @@ class ApplicationUser : public Worker {
         if (group.columns[i].Is(kAttrStampOnUpdate) && stored[i] == Now()) meant[i] = stored[i];
     }
   }
-  // With all that lies below it.
+  // Deletes a row with all that lies below it.
   void TakeAway(const Group& group, const Texts& row) {
     for (const Group* below : app_.Groups())
       for (const Texts& one : std::vector(meant_[below->name]))
@@ -673,11 +674,11 @@ class ApplicationUser : public Worker {
   Tables meant_;
   std::optional<Tables> before_;  // the work that can be undone
   bool changes_many_ = false;
-  std::set<string> things_;       // that are there
-  std::set<string> lost_things_;  // while the record was shown
-  uint32_t counted_ = 0;          // by a script
-  uint32_t refused_event_ = 0;    // by a script
-  string note_;                   // that a handler has left last
+  std::set<string> things_;       // the numbers of the things that exist
+  std::set<string> lost_things_;  // things that were deleted while the record was shown
+  uint32_t counted_ = 0;          // so often a script has counted
+  uint32_t refused_event_ = 0;    // the event that a script refuses
+  string note_;                   // the last note of a handler
   bool has_noted_ = false;
   std::optional<ProgramSession> session_;
 };

@@ -1,5 +1,5 @@
-// An office: users of the real shop, each a process of his own, work on one database. What each of them has
-// typed and saved, and nothing else, must be there at the end of the day.
+// In this office, users of the real shop, each a process of his own, work on one database. What each of them
+// has typed and saved, and nothing else, must be there at the end of the day.
 //
 // Beside the shop's tables stand plain ones (office_tables.h), in which each deed does what its user means by
 // it. The users take turns, deed by deed, so that a seed repeats the day; and as soon as nothing waits for
@@ -27,7 +27,7 @@ namespace driver = platform::driver;
 using namespace office;
 
 struct Person {
-  const char* name;  // whose first letter begins all that he types
+  const char* name;  // all that he types begins with its first letter
   const char16_t* login;
   bool is_manager;
 };
@@ -38,8 +38,8 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
  protected:
   // ---- The day
 
-  // Their lines get "t" for each turn, or "o" while others have work pending, "w" to wait and "e" for the
-  // end. They answer with "+", or with "p" while their own work is pending.
+  // Lets the users work in turn. Each gets "t" on his line for a turn, or "o" while others have work pending,
+  // "w" to wait and "e" for the end. They answer with "+", or with "p" while their own work is pending.
   void SpendDay() {
     random_.seed(seed_);
     WriteMeantTables();
@@ -49,7 +49,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
         number_ = number;
         SpendSessions(line);
       }));
-      Hear(users.back());  // he is there
+      Hear(users.back());  // he has started
     }
     if (is_free_) {
       const uint32_t turns = deeds_ / kUsers;
@@ -65,7 +65,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
       answers[at_work] = '+';
       Tell(users[at_work], answers.find('p') == string::npos ? "t" : "o");
       answers[at_work] = Hear(users[at_work]);
-      // It takes a while on the server.
+      // Comparing takes a while on the server.
       if (answers == string(users.size(), '+') && (!server::IsInUse() || deed % 20 == 0)) Compare();
     }
     for (User& user : users) {
@@ -80,7 +80,8 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     if (HasFailure()) std::printf("The day of seed %u:\n%s", seed_, Diary().c_str());
   }
 
-  // A process for each. The end of a session comes with SIGTERM, in the middle of the day.
+  // Runs one session after the other, each in a process of its own. A session may end with SIGTERM, in the
+  // middle of the day.
   [[noreturn]] void SpendSessions(int line) {
     for (uint32_t session = 0;; ++session) {
       const pid_t process = Fork();
@@ -98,7 +99,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     }
   }
 
-  // Another user's deed may lock the file.
+  // Looks until the file can be read: another user's deed may lock it.
   static Texts Patiently(const std::function<Texts()>& look) {
     Texts rows;
     do rows = look();
@@ -108,7 +109,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
   static Texts Stored(const Table& table, const string& condition = {}) {
     return Patiently([&] { return Rows((SelectionOf(table) + condition).c_str()); });
   }
-  // For a user with his own work, which may still wait for its commit.
+  // Returns the rows that the user should see, with his own work that may still wait for its commit.
   Texts Meant(const Table& table, const string& condition = {}) {
     const string selection = "SELECT * FROM " + string(table.name) + condition;
     const string query = pending_ ? "BEGIN;" + pending_() + selection + ";ROLLBACK" : selection;
@@ -173,7 +174,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
       if (turn == 'e') return GoHome();
       others_have_work_ = turn == 'o';
       turn == 'w' ? driver::AdvanceClock(5000) : Act(*this, kDeeds);
-      if (is_free_ && pending_) driver::AdvanceClock(1000);  // others wait for it
+      if (is_free_ && pending_) driver::AdvanceClock(1000);  // others wait for his commit
       Settle();
       const Texts boxes = Boxes();
       Expect(boxes.empty(), "He didn't expect this: " + testing::PrintToString(boxes));
@@ -224,14 +225,14 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     for (uint32_t line = 1; program_->lines.group && line <= siblings::FormGetLineCountU(Program().list_form);
          ++line)
       record.lines.push_back({{}, ShownRow(program_->lines, record.head.now[0], line)});
-    // One may still wait for what he types.
+    // An empty line may still wait for what he types.
     std::erase_if(record.lines, [](const Row& line) { return IsBlank(line.now); });
     record.head.read = record.head.now;
     for (Row& row : record.lines) row.read = row.now;
     return record;
   }
 
-  // The same record on the screen, whatever the order of its lines.
+  // Whether two records look the same on the screen, whatever the order of their lines.
   static bool IsSame(const Record& one, const Record& other) {
     const auto rows = [](const Record& record) {
       std::vector<Texts> all;
@@ -245,7 +246,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     return rows(one) == rows(other);
   }
 
-  // Another record has come, as the tables hold it now; or an empty form.
+  // Takes in what is shown after a move: another record, as the tables hold it now, or an empty form.
   void Look() {
     Settle();
     is_stale_ = false;
@@ -256,7 +257,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
       return;
     }
     Record meant = MeantRecord(key);
-    // Who has just added it writes it down a moment later.
+    // A user who has just added the record writes it into the plain tables a moment later.
     const auto is_awaited = [&] { return IsMine() ? !IsSame(record_, meant) : meant.head.now.empty(); };
     for (int wait = 0; is_free_ && is_awaited() && wait < 100; ++wait) {
       usleep(20'000);
@@ -273,18 +274,18 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
       meant.lines.push_back({{}, Split(row)});
     return meant;
   }
-  // Whether nobody else changes it meanwhile.
+  // Whether nobody else changes the record meanwhile.
   bool IsMine() const { return !is_free_ || record_.is_new || Owner() == number_; }
-  // Its column, or the line that has this key.
+  // Whether nobody else changes that column, or the line with that key.
   bool IsMine(size_t column) const { return IsMine() || (Owner() == kUsers && column % kUsers == number_); }
   bool IsMine(const string& line) const { return IsMine(static_cast<size_t>(line.back())); }
-  // Or kUsers, for one that they share.
+  // Returns the record's owner, or kUsers for one that all share.
   size_t Owner() const { return std::stoul(record_.head.now[0]) % (kUsers + 1); }
   bool HasLines() const { return program_->lines.group; }
 
   // ---- What it means
 
-  // The statements that the plain tables get once the database has what he has saved.
+  // Returns the statements that the plain tables get once the database has what he has saved.
   string Changes(const Table& table, const Row& row) {
     if (!row.HasChanged()) return {};
     if (row.read.empty()) return Insertion(table, row.now);
@@ -307,7 +308,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
 
   // Whether a new line gets another number where somebody has taken the one on the screen.
   static bool IsNumbered(const Table& lines) { return !lines.columns[1].IsTyped(); }
-  // New lines are written behind the deletions, from top to bottom.
+  // Gives new lines free numbers. They are written after the deletions, from top to bottom.
   void TakeFreeNumbers(Record& record) {
     if (record.is_new || !HasLines() || !IsNumbered(program_->lines)) return;
     std::set<int> taken;
@@ -359,7 +360,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
         if (row.read.empty() == is_new) statements += Changes(program_->lines, row);
     return statements;
   }
-  // With the number that the database has given it.
+  // Returns the record as a new one, with the number that the database has given it.
   static Record AsNew(Record record, const string& key) {
     record.head.now[0] = key;
     record.head.read.clear();
@@ -370,7 +371,8 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     }
     return record;
   }
-  // A text that he has typed tells which one it is: somebody else may have copied it since.
+  // Finds the number of the record that he has added, by a text that he has typed: somebody else may have
+  // copied the record since.
   string KeyOf(const Record& record) {
     for (size_t i = 0; i < record.head.now.size(); ++i) {
       const Column& column = program_->record.columns[i];
@@ -384,8 +386,8 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     return {};
   }
 
-  // What he has typed over, although somebody else has changed it since he has read it: he is told first. A
-  // row that gets another key is written whole. Answers whether there was any.
+  // Returns whether he has typed over what somebody else has changed since he has read it, of which he is
+  // told first. A row that gets another key is written whole.
   bool ReplacesNews(const Table& table, Row& row) {
     if (row.read.empty() || row.now.empty()) return false;
     const Texts key(row.read.begin(), row.read.begin() + table.keys);
@@ -414,7 +416,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
            (text.find("lock timeout") != string::npos || text.find("database is locked") != string::npos);
   }
 
-  // He is told that it is saved, or why it isn't.
+  // Takes in that the record is saved, or why it isn't.
   bool TakeSaved(const Texts& boxes, const Record& record) override {
     const Record known = record_;
     const bool has_news = !is_free_ && ReplacesNews();
@@ -434,7 +436,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
              "There is no reason to refuse it.");
       return false;
     }
-    BookPendingWork();  // the next save commits it
+    BookPendingWork();  // the next save commits that work
     TakeFreeNumbers(record_);
     pending_ = [this, record = record_] {
       if (!record.is_new) return Changes(record);
@@ -444,7 +446,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     return true;
   }
 
-  // ---- Deeds. Each answers whether there was something to do.
+  // ---- Deeds. Each returns whether there was something to do.
 
   siblings::Form* FormOf(const Table& table) const {
     return &table == &program_->lines ? Program().list_form : Program().record_form;
@@ -457,7 +459,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     TypeInto(FormOf(table), FieldOf(table, column), text);
   }
 
-  // Any other value for the column; `typed` as the user writes it.
+  // Returns any other value for the column, and in `typed` how the user writes it.
   string AnotherValue(const Column& column, const Row& row, size_t index, string& typed) {
     for (;;) {
       const uint32_t number = 1 + Below(column.limit);
@@ -492,7 +494,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     if ((column.kind == kReference && !is_hasty_) || Below(3)) Press(platform::VK_TAB);
     row.now[index] = value;
   }
-  // From the list of those that there are.
+  // Chooses a value from the list of choices.
   string Choose(const Table& table, const Column& column) {
     const uint32_t steps = 1 + Below(9);
     GoTo(FormOf(table), FieldOf(table, column));
@@ -528,7 +530,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     LookAtFound();
     return true;
   }
-  // By what the lines of others hold.
+  // Searches by a value in a line, which finds the records that have it in theirs.
   bool SearchByLine() {
     uint32_t line = 0;
     Row* row = AnyLine(line);
@@ -591,7 +593,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     return false;
   }
 
-  // The second column of each table is required.
+  // Empties the second column of the record, which is required in each table.
   bool ForgetRequired() {
     const Row& row = record_.head;
     if (!record_.IsShown() || record_.is_new || !IsMine(1) || row.now[1] != row.read[1]) return false;
@@ -612,7 +614,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     if (TakeSaved(Boxes(), record_)) KeepAsSaved();
     return true;
   }
-  // What he has just added is on his screen, with its number.
+  // Takes in that the record he has just added is on his screen, with its number.
   void KeepAsAdded() {
     record_ = AsNew(record_, Shown().head.now[0]);
     record_.is_new = false;
@@ -629,7 +631,8 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     if (std::exchange(is_stale_, false) || (is_free_ && !IsMine())) record_ = Shown();
     SeeNews();
   }
-  // Where the database computes something, a save shows what others have made of the rows meanwhile.
+  // Takes in what others have made of the rows meanwhile, which a save shows where the database computes
+  // something.
   void SeeNews() {
     const Record shown = Shown(), meant = MeantRecord(record_.head.now[0]);
     if (shown.head.now == meant.head.now) record_.head = shown.head;
@@ -644,7 +647,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
   uint32_t CountShownLines() const {
     return HasLines() ? siblings::FormGetLineCountU(Program().list_form) : 0;
   }
-  // Goes to any line, and answers what he knows of it.
+  // Goes to any line, and returns what he knows of it.
   Row* AnyLine(uint32_t& line) {
     line = 1 + Below(CountShownLines());
     if (!record_.IsShown() || CountShownLines() == 0) return nullptr;
@@ -763,7 +766,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     KeepAsAdded();
     return true;
   }
-  // The copy of an order is of today, and not sent yet, unless he has typed something else.
+  // Dates the copy of an order as today's, and not sent yet, unless he has typed something else.
   void BeginAnew() {
     Row& order = record_.head;
     constexpr size_t kOrdered = 2, kStatus = 3;
@@ -811,7 +814,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
   bool Undo() {
     if (!pending_) return false;
     Note("undoes the last change");
-    if (changes_many_) {  // which has nothing to do with the record shown
+    if (changes_many_) {  // that has nothing to do with the record shown
       Press('U', {platform::VK_CONTROL});
       pending_ = {};
       if (record_.IsShown() && !record_.HasChanged() && !record_.is_touched) Look();
@@ -842,7 +845,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     if (has_left) LookAtFound();
     return true;
   }
-  // Of one sort, and unused.
+  // Deletes records of one sort that are not in use.
   bool DeleteMany() {
     if (!Me().is_manager || is_free_ || record_.is_touched) return false;
     const string key = program_->record.columns[0].name, table = program_->record.name;
@@ -887,7 +890,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     PrgProcessActionL(kActToggleSelectionBuffer, 0);
     return true;
   }
-  // Its window stays open behind the record, to which he returns.
+  // Opens a report, leaves its window open, and returns to the record.
   bool Report() {
     Note("leaves a report open");
     driver::QueueSteps({driver::step::Press(kToWindowButton), driver::step::Press(platform::IDOK)});
@@ -896,8 +899,8 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     return true;
   }
 
-  // What he does not save is not printed, but he stays with the record: unless a script follows those that
-  // are printed, his text is still there.
+  // Prints the records. What he does not save is not printed, but he stays with the record: unless a script
+  // follows the printed records, his text is still there.
   bool Print() {
     if (!record_.IsShown() || SboxGetNbOfCardIdUl() == 0) return false;
     Note("prints");
@@ -917,7 +920,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     Arrive();
     return true;
   }
-  // The desktop's session ends. Nobody cleans up then.
+  // Ends as the desktop's session does: nobody cleans up then.
   bool LogOff() {
     Note("logs off");
     bool has_agreed = false;
@@ -929,7 +932,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     raise(SIGTERM);
     return true;
   }
-  // What isn't committed yet has never been.
+  // Ends without warning. What isn't committed yet is lost.
   bool LosePower() {
     Note("loses power");
     raise(SIGTERM);
@@ -952,10 +955,10 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
   const bool is_free_ = FromEnvironment("OFFICE_FREE", 0);
   uint32_t number_ = 0, texts_ = 0;
   const ShopProgram* program_ = nullptr;
-  string added_last_;  // since he has started the program
+  string added_last_;  // the record that he has added last since the program's start
   std::function<string()> pending_;
-  bool others_have_work_ = false;  // pending, as `pending_` is his own
-  bool changes_many_ = false;      // what is pending
+  bool others_have_work_ = false;  // somebody else's work is pending; `pending_` is his own
+  bool changes_many_ = false;      // the pending work has changed many records
   bool is_hasty_ = false;          // he saves without leaving the field
   bool is_stale_ = false;          // saving the record shows what a change of many has made of it
 };
@@ -966,7 +969,7 @@ const std::vector<Office::Deed<Office>> Office::kDeeds = {
     {2, &Office::Select},          // leaves it, too
     {15, &Office::Browse},         // leaves it for another of those found
     {20, &Office::ChangeField},    // one column of the record
-    {3, &Office::Restore},         // which is as it was
+    {3, &Office::Restore},         // the field is as it was
     {1, &Office::ForgetRequired},  // nothing: it cannot be saved
     {10, &Office::ChangeLine},     // one column of a line
     {5, &Office::AddLine},         // one line

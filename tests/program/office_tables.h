@@ -20,29 +20,29 @@ enum Kind {
   kMoney,
   kDate,
   kChoice,
-  kReference,  // to a record of another table
+  kReference,  // the number of a record in another table
   kCode,
   kRadio,
   kTick,
-  kSum,  // which nobody types
+  kSum,  // a sum, which nobody types
 };
 struct Column {
   const char16_t* field;  // null for the record's key in its lines
   const char* name;
   Kind kind = kText;
-  uint32_t limit = 0;  // of the numbers that are typed
+  uint32_t limit = 0;  // the limit of numbers that are typed
   std::string_view choices = {};
 
   bool IsOptional() const { return (kind == kText && string("NAME") != name) || kind == kMemo; }
   bool IsNumber() const { return kind == kNumber || kind == kReference; }
-  // Others are numbered by the program or the database.
+  // Whether users type into the column. Other numbers come from the program or the database.
   bool IsTyped() const { return field && (limit > 0 || (kind != kNumber && kind != kMoney)); }
 };
 struct Table {
   const char16_t* group;
   const char* name;
-  size_t keys;                               // columns, in front
-  std::vector<Column> columns, others = {};  // which the office leaves alone
+  size_t keys;                               // so many columns in front are keys
+  std::vector<Column> columns, others = {};  // the office leaves `others` alone
 
   std::vector<Column> ColumnsOnScreen() const {
     std::vector<Column> all = columns;
@@ -127,7 +127,7 @@ inline const ShopProgram* const kPrograms[] = {&kOrders, &kOrders, &kCustomers, 
 inline const Table* const kTables[] = {&kOrders.record,   &kOrders.lines,     &kCustomers.record,
                                        &kProducts.record, &kSuppliers.record, &kSuppliers.lines};
 
-// The table of the records that a column names.
+// Returns the table of the records that a column names.
 inline const Table& ReferredTable(const Column& column) {
   const auto is_key = [&](const ShopProgram* program) {
     return program->record.columns[0].name == std::string_view(column.name);
@@ -135,7 +135,8 @@ inline const Table& ReferredTable(const Column& column) {
   return (*std::ranges::find_if(kPrograms, is_key))->record;
 }
 
-// The same for a value that a form shows (in program form) and, as an expression, for a column.
+// These return the plain form of a value that a form shows (in program form) and, as an expression, that of a
+// column.
 inline string Plain(const Column& column, string value) {
   if (column.IsNumber() && !value.empty()) return std::to_string(std::llround(std::stod(value)));
   if (column.kind == kMoney && !value.empty()) return std::to_string(std::llround(100 * std::stod(value)));

@@ -29,7 +29,7 @@ using namespace office;
 
 // ---- What is shown, and what is stored
 
-// The same text for a value in program form and as the database gives it.
+// Returns the same text for a value in program form and as the database gives it.
 std::string Comparable(const Column& column, std::string value) {
   value.erase(value.find_last_not_of(" \t\r\n") + 1);
   if (!value.empty() && (column.IsNumber() || column.kind == kMoney || column.kind == kSum))
@@ -46,7 +46,7 @@ std::string ShownRow(const Table& table, uint32_t line) {
   return row;
 }
 
-// The record, then its lines.
+// Returns the record as it is shown, then its lines.
 Texts Shown(const ShopProgram& program) {
   Texts rows = {ShownRow(program.record, 0)};
   for (uint32_t line = 1; line <= siblings::FormGetLineCountU(Program().list_form); ++line) {
@@ -88,7 +88,7 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
                     "QUPOSY=1+ROWID%12,ANSPOSY=1+ROWID%12 WHERE GRPNAME IN(SELECT APPDEFQV FROM SYSTAPP)"),
                 u"");
     }
-    // The day begins at 02:40.
+    // The right to save ends soon after the day's begin at 02:40.
     if (seed_ % 4 == 1) {
       ASSERT_EQ(siblings::DbRunScript(kRepository,
                                       "UPDATE PROTASSIGN SET TIMEEND='1980-01-01 02:42:00' WHERE "
@@ -167,7 +167,7 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
     return rows;
   }
 
-  // A record that counts as unchanged has just been read, saved or restored.
+  // Compares a record that counts as unchanged with its table: it has just been read, saved or restored.
   void CheckRecord() {
     if (DbConnIsWorkB(DbDataConnH()) || SboxGetNbOfCardIdUl() == 0 || Program().record_is_missing ||
         PrgChkIfAnyChgF(nullptr, 0))
@@ -181,7 +181,7 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
       Fail(testing::PrintToString(shown) + " is stored as " + testing::PrintToString(stored));
   }
 
-  // What he could save when he typed it goes with no record before he is asked.
+  // Checks that he is asked before a record goes with what he has typed and could have saved.
   void CheckTypedWork() {
     struct Place {
       uint32_t row, rows;
@@ -204,7 +204,7 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
                      PrgChkIfAnyChgF(siblings::FormCurFldH(siblings::FormWithFocusH()), 0);
   }
 
-  // ---- Deeds. Each leaves something in the queue.
+  // ---- Deeds. Each leaves a message in the queue.
 
   void Press(uint32_t key, uint32_t with = 0) {
     Note("key " + std::to_string(key) + " with " + std::to_string(with));
@@ -260,7 +260,7 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
     driver::ReleaseButton();
   }
 
-  // One that is not grey; those of the daily work more often.
+  // Chooses a command that is not grey; those of the daily work come more often.
   void ChooseCommand() {
     const Handle bar = platform::GetMenu(main_window_);
     for (int32_t i = 0; i < platform::GetMenuItemCount(bar); ++i)
@@ -291,7 +291,7 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
     if (result && !failures_ && !shortages_) Fail("the search is not kept");
   }
 
-  // The next call of one kind, or one soon after it.
+  // Makes the next database call of one kind fail, or one soon after it.
   void PlanFailure() {
     using siblings::DbOperation;
     const auto operation =
@@ -339,7 +339,7 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
   uint32_t steps_ = 0, last_step_ = FromEnvironment("RANDOM_USER_STEPS", 400);
   const uint32_t failures_ = FromEnvironment("RANDOM_USER_FAILURES", 0),
                  shortages_ = FromEnvironment("RANDOM_USER_SHORTAGES", 0);
-  std::optional<UsedUpHeap> no_memory_;  // until the next deed
+  std::optional<UsedUpHeap> no_memory_;  // lasts until the next deed
   std::string diary_;
   Texts checked_;
   uint32_t modals_ = 0, modals_before_ = 0;

@@ -1,6 +1,6 @@
-// A host with a script on every event, each of which may at any moment throw, refuse, ask or do what a user
-// could do. Whatever comes of a save: the order and its line are stored together or not at all, and what is
-// not stored still stands on the form.
+// This host has a script on every event, which may at any moment throw, refuse, ask or do what a user could
+// do. Whatever comes of a save: the order and its line are stored together or not at all, and what is not
+// stored still stands on the form.
 //
 // For longer runs set HOST_SAVES and HOST_SEED.
 #include <random>
@@ -42,7 +42,7 @@ class ScriptedHost : public WithShop {
   }
 
   void EditAndSave() {
-    boxes_->Answer({kAnswerNo});  // to saving an empty form
+    boxes_->Answer({kAnswerNo});  // he declines to save an empty form
     if (SboxGetNbOfCardIdUl() == 0 || Program().record_is_missing) Do(MacroFindMacroByNameU(u"OPENING"));
     boxes_->Answer({});
     SboxSelLineF(1 + Below(SboxGetNbOfCardIdUl()));
@@ -52,7 +52,7 @@ class ScriptedHost : public WithShop {
     Enter(u"ORDER", u"NOTE", mark);
     Enter(u"ORDERLINE", u"QUANTITY", mark);
 
-    // The user saves it, or agrees to save it when he leaves it.
+    // The user saves the order, or agrees to save it when he leaves it.
     constexpr uint32_t kWays[] = {kActUpdateRecord, kActUpdateRecord, kActNextRow, kActFirstRow};
     const uint32_t way = kWays[Below(std::size(kWays))];
     whims_ = "action " + std::to_string(way) + ", at events:";
@@ -87,7 +87,7 @@ class ScriptedHost : public WithShop {
 
  private:
   void FollowWhim(uint32_t event, uint64_t& answer) {
-    constexpr uint32_t kOtherLine = 1;  // no action
+    constexpr uint32_t kOtherLine = 1;  // not the number of an action
     constexpr uint32_t kDeeds[] = {kActNextRow,      kActPreviousRow, kActFirstRow,
                                    kActNewSearch,    kActNewRecord,   kActUndoRecord,
                                    kActUpdateRecord, kOtherLine,      kOtherLine};
@@ -125,7 +125,7 @@ class ScriptedHost : public WithShop {
   }
 
   bool has_whims_ = false, acts_ = false;
-  std::string whims_;  // during the last save
+  std::string whims_;  // what the scripts have done during the last save
   uint32_t mark_ = 1000;
 };
 

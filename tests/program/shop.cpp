@@ -1,4 +1,4 @@
-// What the shop's own definitions and scripts do, beside what its users do in the other tests.
+// Tests of the shop's own definitions and scripts, in addition to what its users do in the other tests.
 #include "resources/sql_macros.h"
 #include "sample/scripts.h"
 #include "sample/values.h"
@@ -39,7 +39,7 @@ TEST_ON_BOTH(Shop, RunsItsSearchesAndReports) {
 
 TEST_F(Shop, MakesACopyARecordOfItsOwn) {
   Start(u"ORDERS", 2);
-  SboxSelLineF(SboxGetNbOfCardIdUl());  // sent long ago
+  SboxSelLineF(SboxGetNbOfCardIdUl());  // an order that was sent long ago
   PrgProcessActionL(kActInsertRecord, 0);
   EXPECT_THAT(
       Rows("SELECT ORDER_ID,ORDERED=DATE('now'),DELIVERY,STATUS FROM ORDERS ORDER BY ORDER_ID DESC LIMIT 1"),
@@ -69,7 +69,7 @@ TEST_F(Shop, KeepsTheOrderShownWhenItsCopyIsRefused) {
   PrgProcessActionL(kActInsertRecord, 0);
   EXPECT_THAT(Boxes(), testing::Not(testing::IsEmpty()));
   EXPECT_EQ(shown(), before);
-  EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 1), 0u);  // nothing for the next save
+  EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 1), 0u);  // nothing is left for the next save
 }
 
 }  // namespace

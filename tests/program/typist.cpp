@@ -1,6 +1,6 @@
-// A hurried, clumsy clerk: wrong keys, half dates, corrections in the middle, pasted texts with line ends and
-// blanks. Whatever his form shows at the moment of saving must be what the table holds then, by the reading
-// of somebody who only sees the window; else nothing may be saved.
+// A hurried, clumsy clerk works in the shop: wrong keys, half dates, corrections in the middle, pasted texts
+// with line ends and blanks. Whatever his form shows at the moment of saving must be what the table holds
+// then, by the reading of somebody who only sees the window; else nothing may be saved.
 //
 // For longer runs set TYPIST_STEPS and TYPIST_SEED.
 #include <map>
@@ -35,7 +35,7 @@ using namespace office;
 struct Form {
   const char16_t *program, *group, *report;
   const char* table;
-  std::vector<Column> columns;  // the key first
+  std::vector<Column> columns;  // the key comes first
 };
 Form FormOf(const ShopProgram& program, const Table& table, const char16_t* report = nullptr) {
   Form form = {program.name, table.group, report, table.name, table.ColumnsOnScreen()};
@@ -164,11 +164,11 @@ class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
     if (dice == 18) return Press(OneOf<uint32_t>({'A', 'A', 'Z', 'X', 'C', VK_LEFT, VK_RIGHT}), {VK_CONTROL});
     Press(OneOf({VK_ESCAPE, VK_DOWN, VK_UP, VK_INSERT, VK_SPACE}));
   }
-  // What he presses there is none of the record's business.
+  // Opens a report and presses keys there, which must not change the record.
   void ReadReport() {
     const _FldS* left = siblings::FormCurFldH(siblings::FormWithFocusH());
     Press(VK_TAB);
-    if (left == siblings::FormCurFldH(siblings::FormWithFocusH())) return;  // it is refused
+    if (left == siblings::FormCurFldH(siblings::FormWithFocusH())) return;  // the field's value is refused
     const Record shown = ShownRecord();
     diary_ += "\n  report";
     const Handle focus = GetFocus();
@@ -184,7 +184,7 @@ class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
     EXPECT_EQ(ShownRecord(), shown) << diary_;
     EXPECT_EQ(GetFocus(), focus) << diary_;
   }
-  // Before he changes all records at once.
+  // Begins to change all records at once, and cancels that.
   void ThinkBetterOfIt() {
     using namespace driver::step;
     diary_ += "\n  cancels";
@@ -204,7 +204,7 @@ class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
     EXPECT_LE(stoi(Rows(count.c_str())[0]), before + 1) << diary_;
     Remember();
   }
-  // He sees when he is refused, and then takes it back or goes on typing.
+  // Leaves the field. He sees when his value is refused, and then takes it back or goes on typing.
   void Leave() {
     const _FldS* field = siblings::FormCurFldH(Program().record_form);
     Move();
@@ -251,8 +251,8 @@ class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
     return TextOf(windows[0]);
   }
 
-  // What the text means to somebody who reads it: a whole number of hundredths, YYYYMMDD, a code, or the text
-  // itself. "?" for what is neither number nor date.
+  // Returns what the text means to somebody who reads it: a whole number of hundredths, YYYYMMDD, a code, or
+  // the text itself. "?" for what is neither number nor date.
   string Meaning(Kind kind, string text) const {
     if (kind == kRadio || kind == kTick) return text;
     text.erase(text.find_last_not_of(" \r\n") + 1);
@@ -367,7 +367,8 @@ class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
     known_ = StoredRecord();
   }
 
-  // A number is rounded to the places that its field has, and shown so.
+  // Whether the table holds what was meant. A number is rounded to the places that its field has, and shown
+  // so.
   static bool IsSame(const Column& column, const string& stored, const string& meant) {
     return stored == meant || (column.kind == kNumber && stored != "" && meant != "?" &&
                                std::abs(atoll(stored.c_str()) - atoll(meant.c_str())) <= 5);
@@ -409,7 +410,7 @@ class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
       return;
     }
     ++saved_;
-    key_ = Trimmed(ShownIn(form_.columns[0]));  // it may be another one, or the first
+    key_ = Trimmed(ShownIn(form_.columns[0]));  // it may be another key, or the first one
     for (const Column& column : form_.columns) {
       if (column.field == form_.columns[0].field) continue;
       EXPECT_PRED3(IsSame, column, Stored(column, form_.table, Condition()),
@@ -480,7 +481,7 @@ TEST_F(ShopKeys, EscapeTakesBackWhatIsRefused) {
     driver::PressKey(VK_ESCAPE);
     PrgMsgLoopB(false, false);
     EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u) << Utf8(c.field);
-    for (const uint32_t key : {uint32_t{VK_TAB}, uint32_t{'S'}}) {  // both refuse it
+    for (const uint32_t key : {uint32_t{VK_TAB}, uint32_t{'S'}}) {  // both keys find the value refused
       siblings::FormSetFocusF(form);
       siblings::FormMakeFldCurF(form, field, 0, siblings::kFormSelectAll, 0);
       driver::TypeText(c.typed);
@@ -503,7 +504,7 @@ TEST_F(ShopKeys, EscapeTakesBackWhatIsRefused) {
   EXPECT_EQ(Utf8(TrimLeft(TrimRight(price->value))), "1.23") << "not that of the product";
 }
 
-// Without the scripts that compute it a second time.
+// The scripts that compute the amount a second time are not registered here.
 TEST_ON_BOTH(ShopKeys, ASaveShowsTheNewAmountAndTheUserTypesOnInItsLine) {
   ASSERT_EQ(LogIn(u"ORDERS", u"BEN"), kSuccess);
   PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
@@ -581,7 +582,7 @@ TEST_F(ShopKeys, AnErrorGoesWithTheKeyThatMendsIt) {
   }
 }
 
-// Ben's order, in front of which others work on the same table.
+// Ben works on the lines of an order while others change the same table.
 class ShopLines : public WithShop {
  protected:
   void Open() {
@@ -670,7 +671,8 @@ TEST_F(ShopKeys, EscapeOnAPictureLeavesTheFieldThatWasTypedInAsItIs) {
   EXPECT_NE(PrgChkIfAnyChgF(nullptr, 0), 0u);
 }
 
-// Which had the line before, or another line with a price of its own.
+// Escape must not bring back the price that stood there before, be it the line's own or that of the line
+// above.
 TEST_F(ShopKeys, EscapeGivesALineThePriceBackThatItsProductHasProposed) {
   RegisterScripts();
   ASSERT_EQ(LogIn(u"ORDERS", u"BEN"), kSuccess);
@@ -691,7 +693,7 @@ TEST_F(ShopKeys, EscapeGivesALineThePriceBackThatItsProductHasProposed) {
     ASSERT_NE(proposed, former);
     type(u"PRICE", u"5", VK_ESCAPE);
     EXPECT_EQ(Utf8(price->value), Utf8(proposed));
-    type(u"PRICE", u"1.23", VK_TAB);  // on to the next line
+    type(u"PRICE", u"1.23", VK_TAB);  // goes on to the next line
     ASSERT_EQ(siblings::FormGetCurLineU(list), line + 1);
   }
 }
@@ -719,7 +721,7 @@ TEST_F(ShopKeys, ASearchByAnEmptyFieldDoesNotHideWhatTheSaveHasPutThere) {
   EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
 }
 
-// Where somebody types after an action, he begins a new answer, in the column where he stands.
+// What is typed after an action replaces the value, in the column where the user stands.
 TEST_F(ShopKeys, AnActionLeavesTheFieldReadyForANewAnswer) {
   RegisterScripts();
   ASSERT_EQ(LogIn(u"ORDERS", u"BEN"), kSuccess);

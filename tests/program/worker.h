@@ -1,6 +1,6 @@
-// Somebody who works in a program by keys and standard actions: what he has in mind, what his hands do, and
-// how he leaves a record. The office and the made-up applications have such users, each with tables of its
-// own.
+// Somebody who works in a program by keys and standard actions. This says what he has in mind, what his hands
+// do, and how he leaves a record. The office and the made-up applications have such users, each with tables
+// of its own.
 #pragma once
 
 #include <sys/prctl.h>
@@ -21,30 +21,31 @@ class Worker : public WithShop {
  protected:
   using Texts = office::Texts;
 
-  // As it was read, and as he wants it. A new one was not read, one that he deletes is wanted no more.
+  // A row as it was read, and as he wants it. `read` is empty for a new one, and `now` for one that he
+  // deletes.
   struct Row {
     Texts read, now;
-    std::set<size_t> typed = {};  // columns; some users keep count of them
-    std::vector<Row> below = {};  // in tables of which he sees no list
-    uint32_t table = 0;           // such a one
+    std::set<size_t> typed = {};  // the columns that he has typed into; only some users note them
+    std::vector<Row> below = {};  // rows of tables of which he sees no list
+    uint32_t table = 0;           // the number of that table, for such a row
     bool HasChanged() const { return read != now; }
     bool HasAnyChange() const { return HasChanged() || std::ranges::any_of(below, &Row::HasAnyChange); }
   };
   struct Record {
     Row head;
     std::vector<Row> lines = {};
-    bool is_new = false;      // its `read` is what was proposed
-    bool is_touched = false;  // a line came and went: it may pass for changed
+    bool is_new = false;      // `read` is what was proposed
+    bool is_touched = false;  // a line was added and removed again: the record may count as changed
     bool HasChanged() const { return head.HasAnyChange() || std::ranges::any_of(lines, &Row::HasAnyChange); }
     bool IsShown() const { return !head.now.empty(); }
   };
 
   virtual void Note(const std::string& deed) = 0;
   virtual void Expect(bool is_so, const std::string& what) = 0;  // does not return when it isn't
-  // He has saved the record; `boxes` may say that it was refused. Answers whether it is saved.
+  // Is called when he has saved the record; `boxes` may say that it was refused. Returns whether it is saved.
   virtual bool TakeSaved(const Texts& boxes, const Record& record) = 0;
 
-  // ---- What he comes upon
+  // ---- Chance
 
   uint32_t Below(size_t limit) { return static_cast<uint32_t>(random_() % std::max<size_t>(limit, 1)); }
   template <class T>
@@ -52,7 +53,7 @@ class Worker : public WithShop {
     return all.begin()[Below(all.size())];
   }
 
-  // Each answers whether there was something to do.
+  // Something that he may do. It returns whether there was something to do.
   template <class Who>
   struct Deed {
     uint32_t weight;
@@ -91,11 +92,11 @@ class Worker : public WithShop {
     siblings::FormMakeRowCurF(list, line);
     siblings::FormAfterClickV(list);
   }
-  // In the place of what the field holds.
+  // Types in place of what the field holds.
   static void TypeInto(siblings::Form* form, _FldS* field, const std::string& text) {
     platform::MoveClock(1100);  // else a letter in a choice would go on from his last one
     GoTo(form, field);
-    if (FldGetTypeU(field) == kFldMemo) {  // it selects nothing by itself
+    if (FldGetTypeU(field) == kFldMemo) {  // a memo selects nothing by itself
       Press(platform::VK_HOME, {platform::VK_CONTROL});
       Press(platform::VK_END, {platform::VK_CONTROL, platform::VK_SHIFT});
     }
@@ -104,8 +105,8 @@ class Worker : public WithShop {
     PrgMsgLoopB(false, false);
   }
 
-  // Whatever leaves the record asks once about what he has changed, and about nothing else. Answers whether
-  // he has left.
+  // Leaves the record by `go`, which must ask once about what he has changed, and about nothing else. Returns
+  // whether he has left.
   bool Leave(const std::function<void()>& go) {
     const int32_t answer = answer_ = OneOf<int32_t>({kAnswerYes, kAnswerYes, kAnswerNo, kAnswerCancel});
     boxes_->Answer({answer});
@@ -137,7 +138,7 @@ class Worker : public WithShop {
     for (Row& row : rows) KeepAsRead(row);
   }
 
-  // Answers whether the program is at its end.
+  // Closes the program, and returns whether it has ended.
   bool Close() {
     return Close([&] { ::PostMessageW(main_window_, WM_CLOSE, 0, 0); });
   }
@@ -159,7 +160,7 @@ class Worker : public WithShop {
     run(id);
     MacroDelMacroF(id);
   }
-  // Agrees to it, and answers the boxes.
+  // Runs a macro-command, to which he agrees, and returns the boxes that were shown.
   Texts RunMacro(uint32_t type, const std::string& sql) {
     Texts boxes;
     WithMacro(type, sql, [&](uint32_t id) {
@@ -196,14 +197,14 @@ class Worker : public WithShop {
   static void Tell(const User& user, const std::string& what) {
     send(user.line, what.data(), what.size(), MSG_NOSIGNAL);
   }
-  static char Hear(const User& user) {  // 0: he is gone
+  static char Hear(const User& user) {  // returns 0 when he is gone
     char answer = 0;
     return read(user.line, &answer, 1) == 1 ? answer : 0;
   }
   static void Answer(int line, char answer) {
     if (write(line, &answer, 1) != 1) std::_Exit(1);
   }
-  static int Dismiss(const User& user) {  // answers how he has ended
+  static int Dismiss(const User& user) {  // returns how his process has ended
     close(user.line);
     int status = 0;
     waitpid(user.process, &status, 0);

@@ -16,7 +16,7 @@ fail() {
   exit 1
 } >&2
 
-# As sleep, without a process: on a busy machine that would take far longer.
+# Sleeps without a process of its own, which would take far longer on a busy machine.
 exec {silence}<> <(:)
 pause() { read -rt "$1" -u "$silence" || true; }
 
@@ -34,7 +34,7 @@ same() { [ "$2" = "$3" ] || fail "$1: expected"$'\n'"$3"$'\n'"but found"$'\n'"$2
 
 # ---- Display and program
 
-# With a French keyboard, whose keys do not repeat however late they are let go.
+# Starts a display with a French keyboard, whose keys do not repeat however late they are let go.
 start_display() {
   rm -f "$work/display"
   Xvfb -displayfd 3 -screen 0 1280x900x24 -nolisten tcp -noreset -ardelay 60000 3>"$work/display" 2>/dev/null &
@@ -95,7 +95,7 @@ all_sleep() {
   done
 } 2>/dev/null
 
-# Whoever hands on a key wakes the next before he sleeps. So if all sleep, and have not stirred between two looks,
+# A thread that hands on a key wakes the next one before it sleeps. So if all sleep, and have not stirred between two looks,
 # nothing is on its way. The looks are further apart than the frames of the window.
 is_at_rest() {
   local sleeps first
@@ -104,9 +104,10 @@ is_at_rest() {
 
 rest() { await "the program's rest" is_at_rest; }
 
-# ---- Hands. With xdotool's pause between keys: without it SDL takes a key that comes again as repeating.
+# ---- Hands. xdotool pauses between keys: without that, SDL takes a key that comes again as repeating.
 
-# Function keys by their codes: newer keyboards have each of them with Alt, too, which xdotool would hold.
+# Presses keys. Function keys go by their codes: newer keyboards have each of them with Alt, too, which xdotool would
+# hold.
 press() {
   local key keys=()
   for key; do

@@ -13,7 +13,8 @@ using namespace printing;
 namespace {
 
 constexpr uint32_t kNoAbortDialog = Place(Module::PRTDLGP, 1);
-constexpr uint32_t kTicksBetweenLooks = 50;  // handling messages, and painting, takes longer than a line
+// Handling messages and painting take longer than printing a line.
+constexpr uint32_t kTicksBetweenLooks = 50;
 
 void HandleWaitingMessages(const _PrtDlgS& block) {
   NoteWorkDone();
@@ -50,7 +51,7 @@ void PrtOpenAbortDlgV(void* context) {
 void PrtCloseAbortDlgV() {
   _PrtDlgS* block = Printers();
   if (!block || !block->abort_dialog) return;
-  EnableWindow(ProgramMainWindow(), true);  // first, so that it gets the focus back
+  EnableWindow(ProgramMainWindow(), true);  // enabled first, so that it gets the focus back
   DestroyWindow(std::exchange(block->abort_dialog, nullptr));
 }
 

@@ -1,4 +1,4 @@
-// Asking controls by message.
+// Functions that ask controls by message.
 #pragma once
 
 #include <string>
@@ -14,7 +14,7 @@ inline int64_t Send(platform::Handle control, uint32_t message, int64_t wparam =
                                 reinterpret_cast<int64_t>(lparam));
 }
 
-// Empty for a row that does not exist.
+// Returns the text of a row; empty for one that does not exist.
 inline std::u16string RowText(platform::Handle control, int64_t row, uint32_t get_length, uint32_t get_text) {
   const int64_t length = row < 0 ? 0 : Send(control, get_length, row);
   if (length <= 0) return {};

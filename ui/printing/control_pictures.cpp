@@ -43,7 +43,7 @@ Kind KindOf(Handle window) {
   return Kind::kOther;
 }
 
-// An object in a context, for a scope. Null changes nothing.
+// Selects an object into a context until the end of the scope. Null changes nothing.
 class Selection {
  public:
   Selection(Handle context, Handle object)
@@ -59,7 +59,7 @@ class Selection {
 
 class ControlPainter {
  public:
-  // Of `drawing`, the place, style and brush are found here.
+  // Fills in the place, style and brush of `drawing`, whatever they are.
   explicit ControlPainter(const _PrtCtlDrawS& drawing, uint32_t text_flags = 0)
       : drawing_(drawing), context_(drawing.context), window_(drawing.window), text_flags_(text_flags) {
     GetWindowRect(window_, place_);
@@ -136,7 +136,7 @@ class ControlPainter {
     return metrics;
   }
 
-  // Those of the definition. The desktop's are not made for paper.
+  // Takes the colours of the control's definition. The desktop's are not made for paper.
   void TakeColours() {
     const _CtlInstS* instance = CtlFindCtlH(window_);
     const _CtlS* control = instance ? instance->control : nullptr;
@@ -152,7 +152,8 @@ class ControlPainter {
     return text.c_str();
   }
 
-  // The buffer tells its size in its first unit, and gets no terminator.
+  // Returns a line of an edit. EM_GETLINE expects the buffer's size in its first character, and writes no
+  // terminator.
   std::u16string EditLine(int64_t line) const {
     const int64_t length = Send(window_, EM_LINELENGTH, Send(window_, EM_LINEINDEX, line));
     std::u16string text(static_cast<size_t>(std::clamp<int64_t>(length, 1, UINT16_MAX)), 0);
@@ -185,7 +186,7 @@ class ControlPainter {
     if (!text.empty()) DrawTextW(context_, text.c_str(), -1, area, flags | text_flags_);
   }
 
-  // For what only the screen can draw: `paint` gets a context as large as the client area.
+  // Prints what only the screen can draw: `paint` gets a bitmap's context as large as the client area.
   template <class Paint>
   void DrawThroughBitmap(Paint paint) const {
     if (!(GetDeviceCaps(context_, RASTERCAPS) & RC_STRETCHDIB)) return;
@@ -340,7 +341,7 @@ class ControlPainter {
 
   void DrawCombo() const {
     const uint32_t kind = drawing_.style & kComboKindBits;
-    Frame(place_);  // its edit has no border of its own
+    Frame(place_);  // the edit within has no border of its own
     if (kind == CBS_DROPDOWNLIST) {
       const auto [left, top, right, bottom] = ClientArea();
       return Text(SelectedComboRow(window_), {left + 3, top + 3, right - 4, bottom - 4},

@@ -25,8 +25,8 @@ std::span<const Cell> WithoutEnd(std::span<const Cell> cells, IsEmpty is_empty) 
 
 bool IsBlank(Cell cell) { return cell.character == u' '; }
 
-// Control characters pass: programs print them on purpose. The low byte of a higher code could be one by
-// accident.
+// Returns the byte for the raw printer. Control characters pass, since programs print them on purpose; the
+// low byte of a higher code could be one by accident.
 char RawByte(char16_t character) {
   return character <= 0xFF || character == kDash ? static_cast<char>(character) : '?';
 }
@@ -48,7 +48,8 @@ char16_t PreviewCharacter(char16_t character) {
 }
 
 void ShowPreview(const Page& page) {
-  constexpr uint32_t kColours[] = {kVsBlack, kVsBlue, kVsRed, kVsCyan};  // by bold and italic
+  // The colour stands for bold and italic.
+  constexpr uint32_t kColours[] = {kVsBlack, kVsBlue, kVsRed, kVsCyan};
   VsClsF(page.preview);
   for (uint32_t line = 0; line < page.lines; ++line) {
     VsSetCursPosF(page.preview, 1, line + 1);
@@ -65,7 +66,7 @@ void ShowPreview(const Page& page) {
   if (answer != kAnswerOk) PrtUserAbortV();
 }
 
-// Draws the cells in runs of one style. It leaves the context with the print font, black on transparent
+// Draws a page's cells in runs of one style. It leaves the context with the print font, black on transparent
 // white.
 class SheetPainter {
  public:
@@ -108,11 +109,12 @@ class SheetPainter {
   const Page& page_;
   const TextMetrics metrics_;
   uint8_t style_ = 0;
-  Handle font_ = nullptr;  // of a style other than 0
+  Handle font_ = nullptr;  // the font for a style other than 0
   std::u16string run_;
 };
 
-// Who has drawn a picture may have left units, an origin and an area of his own.
+// Makes the context count in pixels again: whoever has drawn a picture may have left units, an origin and an
+// area of his own.
 void ReturnToPixels(Handle context) {
   SetMapMode(context, MM_TEXT);
   SetViewportOrgEx(context, 0, 0, nullptr);
@@ -171,7 +173,7 @@ void EndSheet(Page& page) {
 
 void Flush(Page& page) {
   if (page.zone == Zone::kFooter || PrtIsAbortedB() || !page.is_open) return;
-  page.zone = Zone::kFooter;  // until the page is gone: no handler can end it a second time
+  page.zone = Zone::kFooter;  // stays so until the page is sent, so that no handler ends it a second time
   if (page.footer_lines > 0) {
     page.cursor = {0, page.lines - page.footer_lines};
     PrgTriggerEventUl(kEventPageFlushed, EventNumber(page.footer_lines), nullptr);

@@ -44,7 +44,7 @@ void Show(WindowHandle dialog, _FldS* field) {
   Send(GetDlgItem(dialog, kReportFields), LB_SETCURSEL, int64_t{NumberOf(*field)} - 1);
   std::u16string title;
   for (const char16_t character : TrimRight(field->Text(kPromptText).substr(0, kMostTitle)))
-    title.append(character == u'&' ? 2 : 1, character);  // a single one would mark a key
+    title.append(character == u'&' ? 2 : 1, character);  // a single "&" would mark a key
   SetDlgItemTextW(dialog, kReportFieldTitle, title.c_str());
   ShowNumber(dialog, kReportPosition, NumberOf(*field));
   ShowNumber(dialog, kReportPresentPosition, NumberOf(*field));
@@ -65,7 +65,7 @@ void ApplyShownValues(WindowHandle dialog) {
   const uint32_t number = std::clamp(typed, 1u, FldGrpGetNbOfFldU(field->GroupName()) + 1);
   if (!is_number || number == NumberOf(*field)) return;
   Expect(FldChgFldLogPosF(field, number * kPositionStep - 1),
-         kNotMoved);  // just before the one that is there
+         kNotMoved);  // just before the field that stands there now
   FillList(dialog);
 }
 
@@ -83,7 +83,8 @@ void Close(WindowHandle dialog, int32_t answer) {
   EndDialog(dialog, answer);
 }
 
-// As the dialog has found it, since it changes each field as soon as the user goes on to another.
+// Keeps the print group as the dialog has found it, for Cancel: the dialog changes each field as soon as the
+// user goes on to another.
 class FormerFormat {
  public:
   FormerFormat() {

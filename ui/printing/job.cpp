@@ -36,7 +36,7 @@ constexpr uint32_t kUsualPoints = 10;
 
 bool IsWatched() { return HasUserInterface() && !Program().redirection.display_text; }
 
-// Gives back all that the job holds. A document that was not ended leaves nothing.
+// Gives back all that the job holds. A document that was not ended is discarded.
 void Release(Page& page) {
   const Job job = std::exchange<Job>(page, {});
   page.table = {};
@@ -60,7 +60,7 @@ ResultCode MakeCells(Page& page, PageSize size) {
   return kSuccess;
 }
 
-// `prepare` gives the page its destination and its cells.
+// Opens a job. `prepare` gives the page its destination and its cells.
 template <class Prepare>
 ResultCode Open(Prepare prepare) {
   Page* page = CurrentPage();
@@ -83,7 +83,8 @@ ResultCode Open(Prepare prepare) {
   return kSuccess;
 }
 
-// Where nobody can be asked and the caller names no size: the usual one, or a smaller one in which it fits.
+// Chooses the font when the user is not asked. Where the caller names no size, it is the usual one, or a
+// smaller one in which the report fits.
 void ChooseFont(PrintChoice& choice) {
   if (choice.face.empty()) choice.face = kUsualFace;
   if (choice.points == 0) {

@@ -68,7 +68,7 @@ void WriteAt(Page& page, int64_t column, std::u16string_view text) {
 }
 
 void WriteCentredLine(Page& page, std::u16string_view text) {
-  text = TrimRight(text);  // blanks behind it could wrap
+  text = TrimRight(text);  // trailing blanks could wrap
   page.style = kPrtBold;
   WriteAt(page, (int64_t{page.columns} - std::ssize(text)) / 2 - 1, text);
   page.style = 0;
@@ -102,7 +102,7 @@ bool ProgramDeclinesHeader() {
 }
 
 // How many lines a header takes is known only when it is written, since texts wrap and handlers add their
-// own. One that leaves no line for the body is taken back.
+// own. A header that leaves no line for the body is taken back.
 bool WriteHeader(Page& page, const char16_t* given_title) {
   const std::u16string title = given_title ? given_title : PrtGetReportTitlePsz();
   const Job before = page;
@@ -158,7 +158,7 @@ void EndWrittenPage() {
 
 void PrtPrintChrV(char16_t character) { Write({&character, 1}); }
 
-// The text may be a value that a handler changes at the end of the page.
+// The text is copied, since it may be a value that a handler changes at the end of the page.
 void PrtPrintStrV(const char16_t* text) { Write(std::u16string(TextOrEmpty(text))); }
 
 void PrtNPrintV(const char16_t* text, uint32_t most) {
@@ -172,7 +172,8 @@ void PrtSkipLineV() {
 void PrtSkipPageV() {
   Page* page = OpenPage();
   if (!page || page->zone != Zone::kBody) return;
-  // The line that filled the former page has ended it already. What follows may want another header.
+  // The line that filled the former page has ended it already, so no second page is skipped. What follows may
+  // want another header.
   if (std::exchange(page->follows_full_page, false) && !page->is_dirty) return StartAfresh();
   EndPage(*page);
 }
@@ -204,7 +205,7 @@ void PrtSetVPPDirtyV() {
   Page* page = OpenPage();
   if (!page) return;
   page->is_dirty = true;
-  // The caller is about to draw, and between two sheets that would go nowhere.
+  // The caller is about to draw, which has no effect between two sheets.
   if (page->context && Printers()->abort_state == kPrtPrinting) StartSheet(*page);
 }
 

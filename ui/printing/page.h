@@ -30,14 +30,14 @@ struct Cursor {
   uint32_t column = 0, line = 0;
 };
 
-// Only in the body does a full page start the next one.
+// The part of the page that is being written. Only in the body does a full page start the next one.
 enum class Zone { kBody, kHeader, kFooter };
 
 struct Job {
   bool is_open = false, is_closing = false;
   bool has_failed = false;  // the user has been told
 
-  // One of the three.
+  // The destination is one of these three.
   platform::Handle context = nullptr;
   int raw_device = 0;
   _VsScrnS* preview = nullptr;
@@ -51,10 +51,10 @@ struct Job {
   Cursor cursor;
   Zone zone = Zone::kBody;
   uint8_t style = 0;
-  uint32_t number = 0;    // of the page, from 0
+  uint32_t number = 0;    // the page's number, from 0
   bool is_dirty = false;  // the page holds more than its header
   bool is_untouched = true;
-  bool follows_full_page = false;  // and has not been asked for
+  bool follows_full_page = false;  // the page has begun because the former one was full
 };
 
 struct Page : Job {
@@ -65,22 +65,23 @@ struct Page : Job {
 
   std::span<const Cell> Line(uint32_t line) const { return {cells.data() + size_t{line} * columns, columns}; }
   uint32_t UsableLines() const { return zone == Zone::kFooter ? lines : lines - footer_lines; }
-  // With a free line behind them: who fills the page ends it, and what a handler then adds up at the end of
-  // the row comes too late for the footer. That line is the last one of the page or the footer's first.
+  // Whether so many more lines fit, with a free one after them: a full page ends at once, and what a handler
+  // then adds up at the end of the row comes too late for the footer. The free line is the page's last one or
+  // the footer's first.
   bool Fits(uint64_t more) const { return cursor.line + more + 1 + std::max(footer_lines, 1u) <= lines; }
 };
 
 Page* CurrentPage();  // null without a data instance
-Page* OpenPage();     // null without a job, too
+Page* OpenPage();     // null without a job or a data instance
 
-void Write(std::u16string_view text);  // as PrtPrintStrV
-// As PrtSkipPageV, but a page that holds only its header stays.
+void Write(std::u16string_view text);  // writes as PrtPrintStrV does
+// Ends the page as PrtSkipPageV does, but one that holds only its header stays.
 void EndWrittenPage();
 
 // Has the footer written and sends the page on, unless the job was aborted.
 void Flush(Page& page);
-bool StartSheet(Page& page);  // on the printer, unless one is started
+bool StartSheet(Page& page);  // starts a sheet on the printer, unless one is started
 void EndSheet(Page& page);
-void FailJob(Page& page);  // tells the user, and stops it
+void FailJob(Page& page);  // tells the user that printing has failed, and stops the job
 
 }  // namespace printing

@@ -20,9 +20,10 @@ constexpr int64_t kAccepted = 0, kRefused = 1;
 constexpr int32_t kMostCopies = 99;
 constexpr uint32_t kMostProposedPoints = 12;
 
-using Sizes = std::bitset<kMostPoints + 1>;  // by points
+using Sizes = std::bitset<kMostPoints + 1>;  // the bit of each size in points that a face has
 
-// Of every family for an empty face. It ends when `visit` answers false.
+// Calls `visit` with each font that suits printing, of one face or, for an empty one, of all, until it
+// returns false.
 template <class Visit>
 void VisitPrintFonts(Handle context, std::u16string_view face, Visit visit) {
   LogFont wanted = {.character_set = DEFAULT_CHARSET};
@@ -65,7 +66,8 @@ class Dialog {
     SelectPrinterOfContext();
     EnableWindow(GetDlgItem(window_, kPrinterNames), choice_.may_change_printer);
     SetDlgItemTextW(window_, kPrintCopies, u"1");
-    SendDlgItemMessageW(window_, kPrintCopies, EM_LIMITTEXT, 2, 0);  // who types more has slipped
+    // Nobody means to type more than two digits.
+    SendDlgItemMessageW(window_, kPrintCopies, EM_LIMITTEXT, 2, 0);
     siblings::WndUtilAttachUpDown(GetDlgItem(window_, kPrintCopies), kPrintCopiesArrows, 0, kMostCopies);
     FillFaces();
   }
@@ -85,7 +87,7 @@ class Dialog {
     return std::u16string(TrimRight(ListRow(list, Send(list, LB_GETCURSEL))));
   }
 
-  // False while face or size is not chosen.
+  // Takes the face and size that are selected. Returns false while one of them is not.
   bool ReadFont() {
     choice_.face = Selected(kPrintFaces);
     choice_.points = static_cast<uint32_t>(_wtoi(Selected(kPrintSizes).c_str()));

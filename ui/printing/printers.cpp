@@ -31,7 +31,7 @@ class OpenedPrinter {
   Handle handle_ = nullptr;
 };
 
-// A kernel block, or null.
+// Reads a printer's settings into a kernel block. Returns null after a failure.
 DeviceMode* ReadDeviceMode(const char16_t* name) {
   const OpenedPrinter printer(name);
   if (!printer.handle()) return nullptr;
@@ -49,7 +49,8 @@ _PrtSettingsS* FindOrAdd(const char16_t* name, const char16_t* output) {
   return settings ? settings : PrtAddPrinterSettingsP(name, output, nullptr);
 }
 
-// Of several records for a printer, the current one holds.
+// Returns the settings that a printer's next job has. If there are several records for it, the current one
+// holds.
 _PrtSettingsS* SettingsInUse(const char16_t* name) {
   _PrtSettingsS* current = Printers() ? Printers()->current : nullptr;
   return current && wcscmp(current->printer, name) == 0 ? current : FindOrAdd(name, nullptr);

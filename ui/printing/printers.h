@@ -30,13 +30,13 @@ struct _PrtDlgS {
   ~_PrtDlgS();
 
   _PrtSettingsS* current = nullptr;   // null until first needed
-  _PrtSettingsS* settings = nullptr;  // all, the newest first
+  _PrtSettingsS* settings = nullptr;  // a list of all, the newest first
   platform::Handle print_font = nullptr, replaced_font = nullptr;
-  printing::PrintChoice* choice = nullptr;  // while the print dialog is open
+  printing::PrintChoice* choice = nullptr;  // set while the print dialog is open
   uint32_t abort_state = kPrtPrinting;
-  bool disk_is_full = false;  // which has stopped the job
+  bool disk_is_full = false;  // a full disk has stopped the job
   WindowHandle abort_dialog = nullptr;
-  platform::Countdown until_next_look = {};  // for waiting messages, while somebody prints
+  platform::Countdown until_next_look = {};  // until waiting messages are looked for again during a job
 };
 
 namespace printing {
@@ -59,7 +59,7 @@ class InstalledPrinters {
 
   ResultCode result() const { return result_; }
   std::span<const _PrinterInfoS> All() const { return {printers_, count_}; }
-  const _PrinterInfoS* Find(std::u16string_view name) const;  // without regard to case
+  const _PrinterInfoS* Find(std::u16string_view name) const;  // ignores case
 
  private:
   _PrinterInfoS* printers_ = nullptr;
@@ -67,8 +67,8 @@ class InstalledPrinters {
   ResultCode result_;
 };
 
-// For the printer of that exact name, with the settings that its next job would have. Null when it is not
-// ready.
+// Returns a context for the printer of that exact name, with the settings that its next job would have, or
+// null when it is not ready.
 platform::Handle CreatePrinterContext(const char16_t* name);
 
 struct PageSize {
@@ -79,15 +79,15 @@ struct PageSize {
 };
 PageSize PageSizeWith(platform::Handle context, const std::u16string& face, uint32_t points);
 
-// The print dialog. True: there are copies to print, and the print font is selected.
+// Shows the print dialog. Returns true when there are copies to print; the print font is selected then.
 bool AskUser(PrintChoice& choice);
 
 // The part that the print dialog and the set-up dialog have in common.
-bool FillPrinterNames(WindowHandle dialog);  // false without a printer
+bool FillPrinterNames(WindowHandle dialog);  // returns false without a printer
 std::u16string ChosenPrinter(WindowHandle dialog);
 void ShowChosenPrinter(WindowHandle dialog);
 
-// The printer has failed: the job is over.
+// Ends the job after the printer has failed.
 void StopJob();
 
 }  // namespace printing

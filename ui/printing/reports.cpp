@@ -39,7 +39,8 @@ constexpr uint32_t kLeastRecordColumns = 45, kMostRecordColumns = 90, kMostPromp
 
 InstanceTable<uint32_t> print_group_layouts;
 
-// True for success. What the user or the program has refused, or has been told, is no internal error.
+// Returns true for success, and reports other results as internal errors, but for what the user or the
+// program has refused, or what has been shown.
 bool Succeeds(ResultCode result, uint32_t place) {
   const bool is_known = result == kAlreadyShown || result == kProgrammerRefused || result == kUserRefused;
   return !is_known && Expect(result, place);
@@ -51,7 +52,7 @@ void TellWhyNot(ResultCode result) {
   if (result == kAlreadyOpened) ReportAndBreak(result, kRefusedAsOpen);
 }
 
-// Whoever handles one of these may read the record form, or fill the print group from it.
+// Handlers of these events may read the record form, or fill the print group from it.
 constexpr uint32_t kTellingEvents[] = {
     kEventReportColumn,       kEventBeforeReport,      kEventAfterReport,    kEventBeforePageHeader,
     kEventAfterPageHeader,    kEventBeforePageEnd,     kEventPageFlushed,    kEventBeforePageDrawn,
@@ -69,7 +70,7 @@ bool ScriptsCanTell(const char16_t* print_group) {
   });
 }
 
-// A join may read a field of any group.
+// Whether no join of the print group reads a field of another group.
 bool JoinsOnlyReadOwnFields(const char16_t* print_group) {
   const KXGrp* group = KXGrp::FindGrpPo(print_group);
   const auto is_own = [&](const std::u16string& input) {
@@ -107,14 +108,16 @@ class ReportJob {
     }
   }
 
-  uint32_t copies() const { return copies_; }  // 0: there is no job
+  uint32_t copies() const { return copies_; }  // 0 when there is no job
 
   void StartCopy() const {
     PrtSetPageNoV(1);
-    if (SboxGetNbOfCardIdUl() == 0) PrtSetVPPDirtyV();  // its header shows that nothing was found
+    // Without records a page is printed all the same: its header shows that nothing was found.
+    if (SboxGetNbOfCardIdUl() == 0) PrtSetVPPDirtyV();
   }
 
-  // An aborted report leaves no document, also in a job that others will close.
+  // Closes the job if it is the report's own. An aborted report leaves no document, even in a job that others
+  // will close.
   void Close(uint32_t abort_code) const {
     if (!OpenPage()) return;
     if (abort_code != kPrtFinish) PrtUserAbortV();
@@ -126,9 +129,9 @@ class ReportJob {
   bool is_own_ = false;
 };
 
-// The user decides about the record's changes before there is a document, and once: the action that is
-// current then keeps the next records from asking again. After No the table is printed, and who does not
-// leave the record keeps what he has typed.
+// Asks the user about the record's changes, before there is a document, and only once: the current action
+// keeps the next records from asking again. After No, the report shows what is stored, and a user who does
+// not leave the record keeps what he has typed.
 bool MayPrint() { return SboxGetNbOfCardIdUl() == 0 || actions::SettleChanges() != actions::Outcome::kStays; }
 uint32_t PrintingAction() {
   return PrgGetCurActionIdU() == kActPrintCustomReport ? kActPrintCustomReport : kActPrintReport;
@@ -136,7 +139,7 @@ uint32_t PrintingAction() {
 
 // ---- The print group
 
-// False when it did not get to the end.
+// Returns false when it did not get to the end.
 bool PrintAllRows(bool leaves_record_alone) {
   const siblings::RememberedJoins joins;
   uint32_t last_asked = 0;
@@ -144,10 +147,10 @@ bool PrintAllRows(bool leaves_record_alone) {
     if (!GoesOn()) return false;
     if (leaves_record_alone) {
       if (line > last_asked) last_asked = records::AskForPrintedRows(line);
-      GinstReadLineF(SboxGetMainSBoxGinstHndH(), line);  // the list stays as it is shown
+      GinstReadLineF(SboxGetMainSBoxGinstHndH(), line);  // doesn't move the selection that the user sees
     }
     const ResultCode result = CardPReadRowFromDbF(line);
-    if (result == kNotFound) continue;  // deleted since the search
+    if (result == kNotFound) continue;  // the record was deleted since the search
     if (!Succeeds(result, kRowNotRead)) return false;
     PrgUpdateSBoxTitleV();
     PrtPrintIMPRowV();
@@ -155,7 +158,8 @@ bool PrintAllRows(bool leaves_record_alone) {
   return GoesOn();
 }
 
-// To the header of a page that the program has opened. Below a text of its own, titles are its business, too.
+// Adds column titles to the header of a page that the program has opened. If the program has written a text
+// there, titles are its own business, too.
 void AddColumnTitles() {
   const Page* page = OpenPage();
   if (!page || page->is_dirty) return;
@@ -188,12 +192,13 @@ void PrintRowReport(const char16_t* document, const char16_t* group, PageSize le
 
 ResultCode ShowRecord(uint32_t line) {
   if (const ResultCode result = SboxSelLineF(line)) return result;
-  if (!SboxGetMainSBoxFormHndH()) return CardReadOnRecChgF();  // only the grid window has it read
+  if (!SboxGetMainSBoxFormHndH()) return CardReadOnRecChgF();  // only the grid reads the record by itself
   if (!Program().record_is_missing) return kSuccess;
   return records::Groups().last_reading ? records::Groups().last_reading : kNotFound;
 }
 
-// So that the font that is proposed leaves the values the room that they have in the form.
+// Returns the width of a record's longest line, so that the proposed font leaves the values the room that
+// they have in the form.
 uint32_t ColumnsOfRecord(const char16_t* group) {
   uint32_t columns = kLeastRecordColumns;
   for (const FieldRef& field : VisibleFields(group))
@@ -201,7 +206,7 @@ uint32_t ColumnsOfRecord(const char16_t* group) {
   return std::min(columns, kMostRecordColumns);
 }
 
-// In full, and with the line ends of a memo.
+// Returns a field's value in full, with the line ends of a memo.
 std::u16string WholeValue(_FldS& field) {
   std::u16string text(TrimRight(PrintedValue(field, field.value_size)));
   const std::u16string_view value = field.Value().Text();
@@ -210,7 +215,8 @@ std::u16string WholeValue(_FldS& field) {
   return text;
 }
 
-// What is too long goes on below, after a blank where there is one. Answers the number of its lines.
+// Prints a value. One that is too long goes on below, broken at a blank where there is one. Returns the
+// number of lines.
 uint32_t PrintValue(Page& page, std::u16string_view value) {
   const size_t room = page.columns - std::min(page.columns, kValueColumn + 1);
   uint32_t lines = 0;
@@ -235,7 +241,7 @@ uint32_t PrintValue(Page& page, std::u16string_view value) {
   return lines;
 }
 
-// Answers the number of its lines.
+// Prints a record, and returns the number of its lines.
 uint32_t PrintRecord(Page& page, const char16_t* group) {
   if (PrgTriggerEventUl(kEventBeforeReport, group, nullptr) != 0) return 0;
   uint32_t lines = 0;
@@ -250,7 +256,8 @@ uint32_t PrintRecord(Page& page, const char16_t* group) {
   return lines;
 }
 
-// The next record is taken to be as long as the last.
+// Puts a line between two records, or begins a new page when the next record, taken to be as long as the
+// last, doesn't fit.
 void SeparateRecords(const Page& page, uint32_t lines) {
   if (!page.Fits(uint64_t{1} + lines)) return EndWrittenPage();
   if (page.is_dirty) PrtPrintDashLineV();

@@ -50,7 +50,7 @@ int32_t RunPhase(const char16_t* group, uint32_t phase) {
 
 // ---- Columns
 
-// Over the display size, but a number that is too long for it stays whole.
+// Returns a field's value, cut to its display size. A number that is too long for that stays whole.
 std::u16string ValueInColumn(_FldS& field) {
   if (field.Type().Is(kKindMasked | kKindNumber)) {
     const std::u16string number = PrintedValue(field);
@@ -67,8 +67,8 @@ std::u16string TitleInColumn(_FldS& field, FieldText which) {
   return title;
 }
 
-// What would run over the edge takes the blanks before it but one, or else goes to the next line as a whole:
-// a number that is cut in two reads as two.
+// Keeps the last text from running over the edge of the page. It moves left, over all blanks before it but
+// one, or else goes to the next line as a whole: a number that is cut in two reads as two.
 void KeepLastTextWhole(std::u16string& line, size_t end_of_former, size_t edge) {
   const size_t start = line.find_first_not_of(u' ', end_of_former);
   if (line.size() <= edge || start == line.npos || end_of_former == 0) return;
@@ -76,7 +76,7 @@ void KeepLastTextWhole(std::u16string& line, size_t end_of_former, size_t edge) 
   if (line.size() > edge) line[end_of_former] = u'\r';
 }
 
-// Each text where its column begins, or behind a number that has run over.
+// Returns a line with each field's text where its column begins, or after a number that has run over.
 template <class TextOf>
 std::u16string ColumnLine(const char16_t* group, TextOf text_of) {
   std::u16string line;
@@ -106,7 +106,7 @@ void WriteLines(std::u16string_view text) {
   }
 }
 
-// With those that it wraps to.
+// Returns the number of lines that a text takes, with those to which it wraps.
 uint64_t CountLines(std::u16string_view text, uint32_t columns) {
   uint64_t lines = 0;
   for (size_t start = 0, end; start <= text.size(); start = end + 1) {
@@ -144,10 +144,11 @@ uint32_t FormHeight(const char16_t* group) {
   return height;
 }
 
-// Line by line, so that a form that is higher than the page goes on on the next one.
+// Writes a form line by line, so that one that is higher than the page goes on on the next page.
 void WriteFormRow(Page& page, const char16_t* group, bool flagged_only) {
   const uint32_t height = FormHeight(group);
-  const bool keeps_its_distance = page.footer_lines > 0;  // from the footer
+  // A blank line stays between the form and the footer.
+  const bool keeps_its_distance = page.footer_lines > 0;
   if (!page.Fits(uint64_t{height} + keeps_its_distance)) EndWrittenPage();
   std::vector<PlacedText> texts;
   for (const FieldRef& visible : VisibleFields(group)) {
@@ -185,7 +186,8 @@ std::vector<FieldRef> VisibleFields(const char16_t* group) {
   return fields;
 }
 
-// Only a place that a field was defined with makes a form: those of an earlier report do not.
+// The row is a form only if a field was defined with a place. Places that an earlier report has given don't
+// count.
 GroupLayout LayOut(const char16_t* group) {
   GroupLayout layout;
   layout.kind = FldGrpComputeVsSizeF(group, &layout.columns, &layout.lines);

@@ -8,19 +8,20 @@
 
 namespace printing {
 
-inline constexpr uint32_t kLeastLines = 6;  // of the page of a report that is no form
+// The least number of lines of a page for a report that is no form.
+inline constexpr uint32_t kLeastLines = 6;
 
-// Handlers run while a row is printed, and may delete fields.
+// Returns the fields that are printed. Handlers run meanwhile, and may delete some.
 std::vector<FieldRef> VisibleFields(const char16_t* group);
 
 struct GroupLayout {
   uint32_t kind = 0;  // kPrtColumnLayout, kPrtFormLayout, or kNotFound for an unknown group
   uint32_t columns = 0, lines = 0;
 };
-// For columns, the fields are given their places.
+// Returns the layout of a group's rows. For columns, it gives the fields their places.
 GroupLayout LayOut(const char16_t* group);
 
-// As it may be seen: a password is blanks.
+// Returns a field's value as it may be seen: a password is blanks.
 inline constexpr uint32_t kMostInRow = 256;
 std::u16string PrintedValue(_FldS& field, uint32_t most = kMostInRow);
 

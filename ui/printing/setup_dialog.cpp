@@ -1,4 +1,4 @@
-// The dialog that chooses the printer. The print dialog shows it in the same way.
+// The dialog in which the user chooses the printer, and what the print dialog shares with it.
 #include "environment/windows/dialog_base.h"
 #include "foundation/errors/internal_error.h"
 #include "program/runtime/instance.h"

@@ -1,5 +1,5 @@
-// Message boxes: a dialog laid out for its text. Where nobody could see or answer it none is made, and the
-// answer needs no memory: the box may be the one that says that there is none left.
+// A message box is a dialog that is laid out for its text. Where nobody could see or answer it, none is made,
+// and the answer needs no memory: the box may be the one that says that there is none left.
 #include "platform/desktop/dialogs/message_box.h"
 
 #include <new>
@@ -19,8 +19,8 @@ namespace {
 
 struct ButtonSet {
   int32_t buttons[3];
-  int32_t unmarked;  // the answer of nobody, when the style marks no button
-  int32_t escape;    // 0: it does nothing
+  int32_t unmarked;  // the answer of a box that nobody sees, when the style marks no button
+  int32_t escape;    // the answer of the Esc key; 0: the key does nothing
 };
 constexpr ButtonSet kButtonSets[] = {
     {{IDOK}, IDOK, IDOK},
@@ -49,7 +49,7 @@ int32_t AnswerOfNobody(uint32_t style) {
   return IsViewerLost() && usual == agreeing && refusing ? refusing : usual;
 }
 
-const char16_t* IconOf(uint32_t style) {  // its name as a resource, or null
+const char16_t* IconOf(uint32_t style) {  // returns the icon's name as a resource, or null
   constexpr const char16_t* kIcons[8] = {nullptr, u"#32513", u"#32514", u"#32515", u"#32516"};
   return kIcons[style >> 4 & 7];
 }
@@ -57,7 +57,7 @@ const char16_t* IconOf(uint32_t style) {  // its name as a resource, or null
 // ---- The buttons' captions
 
 struct ButtonName {
-  const char16_t* key;  // in the settings
+  const char16_t* key;  // the caption's name in the settings
   Wording caption;
 };
 constexpr ButtonName kButtonNames[] = {{u"OK", u"OK"},
@@ -115,7 +115,7 @@ std::u16string WithLineEndsOfEdits(std::u16string_view text) {
   return lines;
 }
 
-// The icon left of the text, the buttons below at the right.
+// Places the icon left of the text, and the buttons below at the right.
 class BoxLayout {
  public:
   BoxLayout(Language language, const char16_t* text, const char16_t* title, uint32_t style) : text_(text) {
@@ -153,8 +153,8 @@ class BoxLayout {
             static_cast<int16_t>(size.y)};
   }
 
-  // Answers the bottom right corner. What does not fit on the screen as a label goes into an edit, which
-  // scrolls and breaks long words.
+  // Adds the icon and the text, and returns their bottom right corner. A text that does not fit on the screen
+  // as a label goes into an edit, which scrolls and breaks long words.
   Point AddMessage(const char16_t* icon) {
     const Point icon_size = icon ? Ruler::InUnits({32, 32}) : Point{};
     if (icon) items_.push_back(rows::Label(kIconId, icon, Place(kMargin, kMargin, icon_size), SS_ICON));
@@ -183,7 +183,7 @@ class BoxLayout {
   std::vector<DialogItem> items_;
 };
 
-// Below 0 when it was not answered.
+// Shows the box and returns the answer, below 0 when there was none.
 int32_t ShowBox(Language language, Handle owner, const char16_t* text, const char16_t* title,
                 uint32_t style) {
   if (!CanBeAnswered()) {
@@ -219,7 +219,7 @@ int32_t MessageBoxIn(Language language, Handle owner, const char16_t* text, cons
       is_seen = CanBeAnswered();
       answer = ShowBox(language, owner, text, title, style);
     }
-  } catch (const std::bad_alloc&) {  // as if nobody had answered
+  } catch (const std::bad_alloc&) {  // the box counts as one that nobody sees
     is_seen = false;
   }
   if (answer <= 0) answer = AnswerOfNobody(style);

@@ -1,4 +1,4 @@
-// Both libraries are loaded on first use and called under one lock: a face has one size at a time.
+// FreeType and fontconfig are loaded on first use and called under one lock: a face has one size at a time.
 #include "platform/desktop/drawing/font_files.h"
 
 #include <fontconfig/fontconfig.h>
@@ -109,7 +109,8 @@ FoundFont Fonts::Find(const FontWish& wish, char32_t character) {
   config.FcPatternAddInteger(pattern.get(), FC_WEIGHT, wish.bold ? FC_WEIGHT_BOLD : FC_WEIGHT_REGULAR);
   config.FcPatternAddInteger(pattern.get(), FC_SLANT, wish.italic ? FC_SLANT_ITALIC : FC_SLANT_ROMAN);
   config.FcPatternAddBool(pattern.get(), FC_SCALABLE, FcTrue);
-  // It knows no family of some installations, and takes any font there, be it a typewriter's.
+  // Where fontconfig knows no family of the generic kind, it takes any font, be it a typewriter's: so the
+  // spacing is asked for, too.
   if (std::string_view(wish.generic) != "monospace")
     config.FcPatternAddInteger(pattern.get(), FC_SPACING, FC_PROPORTIONAL);
   if (character) {
@@ -127,7 +128,8 @@ FoundFont Fonts::Find(const FontWish& wish, char32_t character) {
   if (!match || config.FcPatternGetString(match.get(), FC_FILE, 0, &path) != FcResultMatch) return {};
   const FontFile* file = Open(reinterpret_cast<const char*>(path), Number(match.get(), FC_INDEX, 0),
                               Number(match.get(), FC_SPACING, FC_PROPORTIONAL) >= FC_MONO);
-  // Its usual settings say of a plain font that it is what was wished, and how it is to be made so.
+  // With fontconfig's usual settings, a plain font counts as bold or slanted, with a note that it has to be
+  // made so.
   FcBool is_emboldened = FcFalse;
   config.FcPatternGetBool(match.get(), FC_EMBOLDEN, 0, &is_emboldened);
   FcMatrix* matrix = nullptr;

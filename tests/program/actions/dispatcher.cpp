@@ -49,7 +49,8 @@ TEST_F(Dispatcher, AHandlerCancelsOrReplacesAnAction) {
   EXPECT_EQ(PrgGetCurActionIdU(), 0u);
 }
 
-// The program gives the action another tool tip; the host has a button of its own for it.
+// The action is also reached by the host's own button, and the program has redefined it with another tool
+// tip.
 TEST_F(Dispatcher, ARightHoldsHoweverItsActionIsReached) {
   ASSERT_EQ(siblings::DbRunScript(kRepository, R"(
       INSERT INTO APPACTION SELECT 'SHOP','CUSTOMERS',ACTNAME,ACTID,ACTCAT,ACTSTATE,ACTINACTIVE FROM APPACTION
@@ -165,7 +166,7 @@ TEST_ON_BOTH(Dispatcher, AChangedRecordIsLeftAsTheUserSays) {
   EXPECT_THAT(Cities(), ElementsAre("Paris"));
 }
 
-// The host answers. A number that the database gives is another matter (leaving.cpp).
+// The host gives the keys here. Numbers that the database gives are tested in leaving.cpp.
 TEST_ON_BOTH(Dispatcher, ARecordThatHasBeenGivenAnotherKeyIsSavedAsACopy) {
   Open(u"PRODUCTS");
   ASSERT_EQ(Find(u"PRODUCT_ID", u"IN3001"), 1u);
@@ -213,7 +214,7 @@ TEST_F(Dispatcher, UndoingAsksFirstAboutWhatWasTypedSince) {
   }
 }
 
-// Others wait for what is not committed.
+// Other users wait for whatever is not committed.
 TEST_F(Dispatcher, AnEarlierSaveIsCommittedWhileAQuestionIsRead) {
   OpenCustomers();
   CurrentProgram()->commit_delay = 5;
@@ -500,7 +501,7 @@ TEST_F(Dispatcher, KeysDoNothingToARecordBehindAnotherText) {
   const auto all = ElementsAre(kActInsertRecord, kActUpdateRecord, kActDeleteRecord, kActNewRecord, kActQuit,
                                kActOpenMemo);
   siblings::FormSetFocusF(SboxGetMainSBoxFormHndH());
-  OpenMenu(1);  // where the memo is grey
+  OpenMenu(1);  // the menu in which the memo is grey
   Enter(Field(u"NOTE"));
   EXPECT_THAT(press_all(), all);
 
@@ -550,10 +551,10 @@ TEST_F(Dispatcher, TimersAndActivationReachTheHost) {
 TEST_ON_BOTH(Dispatcher, AProgramWithoutWindowsRunsItsActions) {
   PrgSetBatchModeV(kBatchNoInterface);
   Open(u"CUSTOMERS");
-  CurrentProgram()->commit_delay = 5;  // nothing could wait for it
+  CurrentProgram()->commit_delay = 5;  // there is no window whose timer could commit later
   FldChgValF(nullptr, Field(u"CUSTOMER_NAME"), u"Luc Garnier", true);
   PrgExecActionV(kActInsertRecord, 0);
-  ASSERT_EQ(CardReadOnRecChgF(), kSuccess);  // no grid does it
+  ASSERT_EQ(CardReadOnRecChgF(), kSuccess);  // there is no grid that reads the record
   FldChgValF(nullptr, Field(u"CITY"), u"Nice", true);
   EXPECT_EQ(PrgProcessActionL(kActUpdateRecord, 0), kSuccess);
   EXPECT_THAT(Cities(), ElementsAre("Lyon", "Nice"));

@@ -1,4 +1,4 @@
-// Every way out of a changed record, and what counts as a change.
+// Tests of every way out of a changed record, and of what counts as a change.
 #include "platform/clock.h"
 #include "platform/test_hooks.h"
 #include "tests/program/actions/with_actions.h"
@@ -70,7 +70,7 @@ TEST_F(Leaving, WhoStaysAfterAllKeepsWhatHeHasTypedIntoALine) {
   }
 }
 
-// Who then goes elsewhere has changed nothing by it, and gets no copy of the record.
+// A user who has typed such a number and goes elsewhere has changed nothing, and gets no copy of the record.
 TEST_F(Leaving, ANumberThatTheDatabaseGivesIsTypedOnlyToSearch) {
   Open(u"CUSTOMERS");
   ASSERT_EQ(Find(u"CUSTOMER_NAME", u"%"), 4u);
@@ -148,7 +148,7 @@ TEST_F(Leaving, DefaultAnswersAreNoChanges) {
   }
 }
 
-// His day ends at noon.
+// The clerk's right to save ends at noon.
 TEST_F(Leaving, WhoseRightEndsWhileHeTypesIsAskedBeforeHisWorkIsLost) {
   ASSERT_EQ(siblings::DbRunScript(
                 kRepository, "UPDATE PROTASSIGN SET TIMEEND='1980-01-01 12:00:00' WHERE ENTRYID='CLERK'"),

@@ -50,7 +50,7 @@ class OtherDatabase : public WithRecords {
     Type(u"V", u"NAME", name);
     Type(u"H", u"ITEM", item);
   }
-  // Nothing is committed for this.
+  // Returns the committed rows: reading them commits nothing.
   static Texts Stored() {
     Texts rows = Look(kPath, "SELECT NO,NAME FROM ORDERS WHERE NO>0 ORDER BY NO");
     for (const std::string& line : Look(kOther, "SELECT NO,ITEM FROM LINES ORDER BY NO,POS"))
@@ -89,7 +89,7 @@ TEST_ON_BOTH(OtherDatabase, IsCommittedAndTakenBackWithTheData) {
     SboxSelLineF(ada_);
   }
 
-  // Only a line, and the work ends by the timer, the next record or the program's end.
+  // Only a line is changed. The work ends by the timer, the next record or the program's end.
   const std::pair<const char16_t*, std::function<void()>> kEnds[] = {
       {u"a", [] { PrgOnTimerV(nullptr, kCommitTimer); }},
       {u"b", [] { Do(kActNextRow), Do(kActPreviousRow); }},
@@ -124,7 +124,7 @@ TEST_ON_BOTH(OtherDatabase, TellsWhatIsStoredWhenOneCommitFails) {
   };
   Edit(u"Eve", u"mug");
   ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
-  fail(DbOperation::kExecute, 1, "The record is not saved.");  // the other server has gone
+  fail(DbOperation::kExecute, 1, "The record is not saved.");  // the other server is gone
   EXPECT_EQ(Stored(), kAtFirst);
   save_again(kActUpdateRecord);
   EXPECT_THAT(Stored(), ElementsAre("1|Eve", "2|Tom", "1|mug", "1|ink", "2|cup"));

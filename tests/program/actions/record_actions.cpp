@@ -1,4 +1,5 @@
-// Writing records, with and without a main card and row identifiers, as a second connection sees it.
+// Tests of writing records, with and without a main card and row identifiers. A second connection looks at
+// the result.
 #include "program/runtime/transactions.h"
 #include "tests/program/records/with_records.h"
 #include "tests/support/database_witness.h"
@@ -31,7 +32,7 @@ class RecordActions : public WithRecords, public testing::WithParamInterface<std
     Refuse(0);
   }
 
-  // Deleting is not asked about.
+  // Makes the handler of that event refuse. No question is asked before deleting.
   void Refuse(uint32_t refused, uint64_t code = kProgrammerRefused) {
     on_event_ = [=](uint32_t event, void*, uint64_t& answer) {
       if (event == kEventGlobalText) answer = kProgrammerRefused;
@@ -39,7 +40,7 @@ class RecordActions : public WithRecords, public testing::WithParamInterface<std
     };
   }
   static int64_t Do(uint32_t id) { return PrgProcessActionL(id, 0); }
-  // By keys, over what the field holds.
+  // Types by keys, in place of what the field holds.
   static void TypeAsUser(const char16_t* group, const char16_t* name, std::u16string_view text) {
     Form* form = group[0] == u'V' ? static_cast<Form*>(Program().record_form) : List();
     FormSetFocusF(form);
@@ -54,7 +55,7 @@ class RecordActions : public WithRecords, public testing::WithParamInterface<std
     Type(u"V", u"NAME", u"Eve");
     Type(u"H", u"ITEM", u"mug");
   }
-  // Nothing is committed for this.
+  // Returns the committed rows: reading them commits nothing.
   static Texts Stored() {
     return DbLookFromOutside(
         kPath,
@@ -140,12 +141,12 @@ TEST_P(StampedRecord, KeepsItsMomentWhenACopyIsRefused) {
 
 TEST_P(RecordActions, ARecordWithAnEmptyKeyPartIsWrittenOrRefused) {
   Do(kActFirstRow);
-  if (HasCard() && !uses_row_ids_) {  // nor does its SELECT find the row
+  if (HasCard() && !uses_row_ids_) {  // the card's SELECT doesn't find the row, either
     EXPECT_EQ(Value(u"V", u"NAME"), "");
     return;
   }
   Edit(kActUpdateRecord);
-  if (HasCard()) {  // its statements cannot name the row
+  if (HasCard()) {  // the card's statements cannot name the row
     EXPECT_EQ(Do(kActUpdateRecord), kBadRecord);
     EXPECT_EQ(Do(kActDeleteRecord), kBadRecord);
     EXPECT_THAT(boxes_.TakeTexts(), ElementsAre("$RNM", "$RND"));
@@ -255,7 +256,7 @@ TEST_P(RecordActions, ARefusalBeforeOrAfterTheWritingLeavesNothingPending) {
   }
 }
 
-// What handlers have written for the copy goes with it, and what was typed stays.
+// What handlers have written for the copy is taken back with it, and what was typed stays.
 TEST_P(RecordActions, ARefusedCopyLeavesTheRecordAsItWas) {
   for (const uint32_t moment :
        {kEventBeforeCardInsert, kEventBeforeRowInsert, kEventAfterRowInsert, kEventAfterCardInsert}) {
@@ -280,7 +281,8 @@ TEST_P(RecordActions, ARefusedCopyLeavesTheRecordAsItWas) {
     EXPECT_EQ(FormGetSelFldH(List()), Field(u"H", u"ITEM"));
 
     Type(u"V", u"NO", u"1");
-    ASSERT_EQ(DbRunScript(kPath, "UPDATE LINES SET ITEM='cap' WHERE ITEM='ink'"), u"");  // by somebody else
+    // Somebody else changes the line.
+    ASSERT_EQ(DbRunScript(kPath, "UPDATE LINES SET ITEM='cap' WHERE ITEM='ink'"), u"");
     EXPECT_NE(Do(kActUpdateRecord), kSuccess);
     EXPECT_THAT(boxes_.TakeTexts(), Contains(testing::StartsWith("Somebody else has changed")));
     ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
@@ -293,7 +295,7 @@ TEST_P(RecordActions, ARefusedCopyLeavesTheRecordAsItWas) {
   }
 }
 
-// A total, say, that nobody has typed: before the record is written, and behind it.
+// Handlers change a value that nobody has typed, such as a total, before the record is written and after it.
 TEST_P(RecordActions, WhatHandlersOfASaveChangeIsWrittenOrStaysChanged) {
   for (uint32_t event : {kEventBeforeCardUpdate, kEventAfterCardUpdate}) {
     SCOPED_TRACE(event);
@@ -368,7 +370,7 @@ TEST_P(RecordActions, UndoWorksOnceAndOnlyBeforeTheCommit) {
   EXPECT_THAT(Found(), ElementsAre("Nil", "Eve", "Tom"));
 }
 
-// At once, or later by the timer, while the user types on.
+// The commit comes at once, or later by the timer, while the user types on.
 TEST_P(RecordActions, ASaveWhoseCommitFailsIsOwedWithAllThatTheFormHolds) {
   for (int32_t delay : {0, -1}) {
     for (bool loses : {false, true}) {
@@ -411,7 +413,7 @@ TEST_P(RecordActions, ASaveWhoseCommitFailsIsOwedWithAllThatTheFormHolds) {
 
       const uint32_t row = SboxGetCurPosUl();
       do_in_vain(kActDeleteRecord, "The record is not deleted.");
-      SboxSelLineF(row);  // the next one was shown already
+      SboxSelLineF(row);  // the next record was shown already
       do_again(kActDeleteRecord);
 
       ASSERT_EQ(DbRunScript(kPath,
@@ -440,7 +442,7 @@ TEST_P(RecordActions, ASaveThatShowsTheRecordAgainIsOwedWhenItsCommitFails) {
   EXPECT_EQ(Stored()[1], "1|Ada|mug,ink,?");
 }
 
-// With a card also while the save can still be undone, and after it is lost.
+// With a card this holds even while the save can still be undone, and after it is lost.
 TEST_P(RecordActions, ASaveShowsWhatTheDatabasePutsInAndTheUserStaysInHisLine) {
   CurrentProgram()->commit_delay = HasCard() ? -1 : 0;
   FldSetFldAttrF(Field(u"V", u"PRICE"), kAttrNotUpdated);
@@ -452,7 +454,7 @@ TEST_P(RecordActions, ASaveShowsWhatTheDatabasePutsInAndTheUserStaysInHisLine) {
   FormSelLineF(List(), 2, kFormWithEvents);
   Type(u"H", u"ITEM", u"paper");
   ASSERT_EQ(DbRunScript(kPath, "UPDATE ORDERS SET NAME='Eve' WHERE NO=1"),
-            u"");  // to which the price belongs
+            u"");  // the record to which the price belongs
   ASSERT_EQ(Do(kActUpdateRecord), kSuccess);
   EXPECT_EQ(Value(u"V", u"PRICE"), "5.00");
   EXPECT_EQ(Value(u"V", u"NAME"), "Eve");
@@ -470,10 +472,10 @@ TEST_P(RecordActions, ASaveShowsWhatTheDatabasePutsInAndTheUserStaysInHisLine) {
   EXPECT_EQ(Stored()[1], "1|Eve|pen,paper,?");
 }
 
-// The name stands backwards in its table.
+// Handlers turn the name round: it stands backwards in its table.
 TEST_P(RecordActions, WhatHandlersConvertIsNeverSavedRaw) {
   if (!HasCard()) return;
-  FldSetFldAttrF(Field(u"V", u"PRICE"), kAttrNotUpdated);  // so the row is asked for it
+  FldSetFldAttrF(Field(u"V", u"PRICE"), kAttrNotUpdated);  // so the save reads the price from the row
   static PrgEventHandler others;
   others = PrgRegisterEventHandlerP([](uint32_t event, void* object, void* argument, uint64_t* answer) {
     constexpr uint64_t kSaveIt = 2;
@@ -494,7 +496,7 @@ TEST_P(RecordActions, WhatHandlersConvertIsNeverSavedRaw) {
     EXPECT_EQ(Stored()[2], "2|Tom|" + platform::Utf8(item));
   }
   Type(u"H", u"ITEM", u"tub");
-  TypeAsUser(u"V", u"NAME", u"adA");  // to search by it: the record is saved before, with its own name
+  TypeAsUser(u"V", u"NAME", u"adA");  // typed to search by it: the record is saved first, with its own name
   CurrentProgram()->typing.could_be_saved = true;
   Do(kActDirectSearch);
   EXPECT_EQ(Stored()[2], "2|Tom|tub");
@@ -548,7 +550,7 @@ TEST_P(RecordActions, ASaveThatIsLostBeforeItsCommitCountsAsAChangeAndIsToldFirs
   }
 }
 
-// Here a handler finds none.
+// A handler runs out of memory at each of these moments.
 TEST_P(RecordActions, ALackOfMemoryTakesTheSaveBackAndShowsNoPartOfARecord) {
   CurrentProgram()->commit_delay = -1;
   const auto lack_memory_at = [&](uint32_t moment) {
@@ -648,7 +650,7 @@ TEST_P(RecordActions, ALineThatFailsTakesItsRecordBack) {
   EXPECT_THAT(Stored(), Contains("1|Eve|pen,ink,?,new"));
 }
 
-// Also where the lines' group has a field for the key of their record.
+// This holds even where the lines' group has a field for the key of their record.
 TEST_P(RecordActions, ALineThatGetsAnotherKeyKeepsWhatOthersHaveMadeOfItMeanwhile) {
   if (HasCard()) return;
   AddField({.group = u"H",
@@ -668,7 +670,7 @@ TEST_P(RecordActions, ALineThatGetsAnotherKeyKeepsWhatOthersHaveMadeOfItMeanwhil
   EXPECT_THAT(Lines(), Contains("1|9|nib"));
 }
 
-// Whoever reads why a line was refused may take his time.
+// A user may take his time to read why a line was refused.
 TEST_P(RecordActions, NobodyIsLockedOutWhileAFailureIsRead) {
   static uint32_t messages, refused_writes;
   messages = refused_writes = 0;
@@ -799,7 +801,7 @@ TEST_P(RecordActions, ANewRecordNeedsItsRequiredFields) {
 TEST_P(RecordActions, WhatOthersHaveChangedMeanwhileIsReplacedOnlyOnceItWasTold) {
   const struct {
     const char16_t *group, *name, *typed;
-    const char *others, *told;  // null: nothing is wiped out
+    const char *others, *told;  // null: no change of others is replaced
     const char* stored;
   } cases[] = {
       {u"V", u"NAME", u"Eve", "UPDATE ORDERS SET NAME='Zoe' WHERE NO=1",
@@ -849,7 +851,7 @@ TEST_P(RecordActions, WhatTheUserHasSavedHimselfIsNoChangeOfOthers) {
   EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
   EXPECT_EQ(Stored()[1], "1|Eva|cap,ink,?");
 
-  // A save that was taken back has never been.
+  // A save that was taken back leaves no trace.
   CurrentProgram()->commit_delay = -1;
   type_all(u"Ann", u"5", u"hat");
   EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
@@ -910,7 +912,7 @@ TEST_P(RecordActions, RestoringAfterARefusedSaveGivesWhatTheRowHolds) {
       EXPECT_EQ(Value(group, name), test.restored);
       EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
 
-      // Nor does the next save take anything from it.
+      // The next save takes nothing from it, either.
       TypeAsUser(u"V", u"PRICE", u"3");
       TypeAsUser(u"H", u"POS", u"8");
       EXPECT_EQ(Do(kActUpdateRecord), kSuccess);

@@ -42,7 +42,7 @@ class WithActions : public WithProgram {
     ASSERT_EQ(siblings::FormMakeFldCurF(Program().record_form, field, 0, siblings::kFormSelectAll, 0),
               kSuccess);
   }
-  // Over what the field holds.
+  // Types in place of what the field holds.
   static void Type(_FldS* field, std::u16string_view text) {
     Enter(field);
     PrgProcessActionL(kActClearField, 0);

@@ -16,7 +16,7 @@ using testing::IsEmpty;
 
 class ProgramLoading : public WithProgram {
  protected:
-  // Starts the orders in a new data instance, and answers the tables of the repository that were read.
+  // Starts the orders in a new data instance, and returns the tables of the repository that were read.
   std::set<std::u16string> TablesRead(const char16_t* folders = u"D:\\cache") {
     NewInstance();
     platform::CopyCut(CurrentSettings().micro_repository_paths, folders);
@@ -81,7 +81,7 @@ TEST_F(ProgramLoading, AStartWithFewerPartsTakesNothingFromTheOthers) {
   EXPECT_EQ(TablesRead(), kLoginAndDates);
 }
 
-// A lock, or a right that is missing, must not last longer than the start that it meets.
+// A table that is locked, or may not be read, must not be missing from later starts as well.
 TEST_F(ProgramLoading, KeepsNoCopyThatLacksWhatCouldNotBeRead) {
   for (const std::string table : {"SYSTTABLECOL", "APPTOOLFORMAT", "APPPRTDEF"}) {
     SCOPED_TRACE(table);
@@ -179,7 +179,7 @@ TEST_F(ProgramLoading, WritesNoFileForScriptsThatDoNotCompile) {
 TEST_F(ProgramLoading, CompilesScriptsThatTheFileCannotGiveAndCommitsTheNewDate) {
   TablesRead();
   NewInstance();
-  SptSetEngineF(nullptr);  // the file is of another
+  SptSetEngineF(nullptr);  // the file was written with another engine
   EXPECT_EQ(StartProgram(u"ORDERS"), kSuccess);
   EXPECT_FALSE(PrgIsInstanceSyncB());
   EXPECT_FALSE(DbConnIsWorkB(DbVltConnH()));
@@ -202,7 +202,7 @@ TEST_F(ProgramLoading, EndsWhenTheUserCancelsAndKeepsTheFile) {
   char16_t text[80];
   platform::GetDlgItemTextW(monitor, kProgressText, text, 80);
   EXPECT_EQ(platform::Utf8(text), "Loading atoms of module SHOP,%s");
-  platform::driver::TypeText(u" ");  // ahead, for the program
+  platform::driver::TypeText(u" ");  // typed ahead, for the program
   EXPECT_EQ(PrgUpdatePMonitorF(kProgressOnly, nullptr, nullptr), kSuccess);
   PrgMsgLoopB(false, false);
   EXPECT_EQ(PrgUpdatePMonitorF(kProgressOnly, nullptr, nullptr), kSuccess);

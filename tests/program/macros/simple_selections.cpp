@@ -27,7 +27,7 @@ class SimpleSelections : public WithMacros {
     return MacroFindNextMacroU(0);
   }
 
-  // The condition that ran; "open" when the dialog stayed.
+  // Searches by the dialog, and returns the condition that ran, or "open" when the dialog stayed.
   static std::string Search(uint32_t id, int32_t comparison, std::vector<std::u16string> values,
                             int32_t source = kSourceDatabase) {
     statement_.clear();
@@ -225,7 +225,7 @@ TEST_F(SimpleSelections, PatternsAreOfferedForFreeTextsAlone) {
   for (const auto& [group, field] : {std::pair{u"ORDER", u"ORDERED"},
                                      {u"ORDER", u"SHIPPING"},
                                      {u"ORDERLINE", u"QUANTITY"},
-                                     {u"ORDERLINE", u"PRODUCT_ID"}}) {  // with a mask
+                                     {u"ORDERLINE", u"PRODUCT_ID"}}) {  // a field with a mask
     QueueSteps({[](const ModalInfo& modal) {
                   for (const int32_t id : {kCompareLike, kValueLike})
                     EXPECT_FALSE(platform::IsWindowEnabled(platform::GetDlgItem(modal.window, id)));
@@ -243,7 +243,8 @@ TEST_F(SimpleSelections, TheTabKeyLeadsFromAComparisonToItsValue) {
   const uint32_t id = On(u"ORDER_ID");
   const auto key = [](uint32_t code) { return step::Key(code); };
   QueueSteps({key(platform::VK_DOWN), key(platform::VK_DOWN), key(platform::VK_TAB), key(platform::VK_RETURN),
-              step::Type(u"5002"), key(platform::VK_RETURN)});  // the first time without a value
+              // OK is pressed for the first time without a value.
+              step::Type(u"5002"), key(platform::VK_RETURN)});
   PrgProcessActionL(id, 0);
   EXPECT_THAT(statement_, HasSubstr("ORDER_ID = 5002"));
 }

@@ -33,7 +33,7 @@ class MacroStorage : public WithMacros {
         "UNION ALL SELECT APPMODIF FROM SYSTAPP");
   }
 
-  // "argument|prompt|default|required" of each.
+  // Returns "argument|prompt|default|required" for each question.
   static Texts Questions(const char16_t* name) {
     Texts texts;
     for (uint32_t i = 0; _MacroQuestS* question = MacroArgGetNArgH(MacroFindMacroByNameU(name), i); ++i) {
@@ -77,7 +77,7 @@ TEST_F(MacroStorage, EachStartHasItsOwnFromTheRepositoryAndFromTheFile) {
   BeginAgain();
   EXPECT_THAT(Names(), ElementsAre("Everybody's", "Ben's"));
   EXPECT_THAT(Questions(u"Ben's"), ElementsAre("TOWN|Where|Lyon|1", "LEAST|From|1.5|0"));
-  ChangeRepository("DELETE FROM APPMACRO WHERE MACROACCESS>0");  // the file has them
+  ChangeRepository("DELETE FROM APPMACRO WHERE MACROACCESS>0");  // the file still has them
   BeginAgain(u"CUSTOMERS", "ANNA");
   EXPECT_THAT(Names(), ElementsAre("Everybody's", "Anna's"));
   EXPECT_THAT(Questions(u"Anna's"), ElementsAre("TOWN|Where|Lyon|1", "LEAST|From|1.5|0"));
@@ -93,7 +93,7 @@ TEST_F(MacroStorage, OnlyANewOneTakesTheNextFreeName) {
   const uint32_t id = Saved(u"Mine");
   MacroSetMacroSqlCmdF(id, u" WHERE 1=2");
   EXPECT_EQ(MacroSaveAMacroInVltF(id, u"customers", kMacroScopeSystem, u""), kSuccess);
-  // Whoever has it there would lose it.
+  // Saving under that name would take the search from whoever has it there.
   EXPECT_EQ(MacroSaveAMacroInVltF(id, u"CUSTOMERS", kMacroScopeUser, u"BEN"), kAlreadyExists);
   EXPECT_THAT(Stored("SELECT MACROSQLCMD FROM APPMACRO"), ElementsAre(" WHERE 1=2"));
   Saved(u"Mine");
@@ -126,7 +126,7 @@ TEST_F(MacroStorage, DefaultAnswersMeanTheSameInEveryLocale) {
   BeginAgain();
   UseDateLocale(3, u'/', u':');
   EXPECT_THAT(Questions(u"M"), UnorderedElementsAre("A|Since|04/03/2024|0", "B|From|1234.5|0"));
-  ChangeRepository("DELETE FROM APPMACRO");  // the file has them, and is everybody's, too
+  ChangeRepository("DELETE FROM APPMACRO");  // the file still has them, and serves everybody
   BeginAgain();
   use_comma_locale();
   EXPECT_THAT(Questions(u"M"), UnorderedElementsAre("A|Since|03.04.2024|0", "B|From|1234,5|0"));
@@ -153,7 +153,7 @@ TEST_F(MacroStorage, ANameBelongsToOneProgram) {
   EXPECT_EQ(Questions(u"$City").size(), 2u);
 }
 
-// Each knows only his own.
+// Each user sees only his own search.
 TEST_ON_BOTH(MacroStorage, UsersKeepSearchesOfOneName) {
   const std::u16string long_name(32, u'N');
   for (const char* user : {"ANNA", "BEN", "ANNA"}) {

@@ -37,7 +37,7 @@ class WithMacros : public WithProgram {
     return id;
   }
 
-  // The unique names, from the newest.
+  // Returns the unique names of all macro-commands, from the newest.
   static Texts Names() {
     Texts names;
     for (uint32_t id = 0; (id = MacroFindNextMacroU(id));)

@@ -1,4 +1,4 @@
-// Codes with empty places in front, from a table to justified fields on both forms, and back.
+// Codes with empty places in front go from a table to justified fields on both forms, and back.
 #include "siblings/forms.h"
 #include "tests/program/records/with_records.h"
 #include "tests/support/new_control.h"
@@ -11,7 +11,8 @@ using namespace platform;
 using namespace siblings;
 using testing::ElementsAre;
 
-// Without a literal, nothing on the screen tells the empty places from the blanks of the justification.
+// The masks have no literal, so nothing on the screen tells the empty places from the blanks of the
+// justification.
 class JustifiedCodes : public WithRecords, public testing::WithParamInterface<std::tuple<uint32_t, bool>> {
  protected:
   static _FldS* Replace(const char16_t* group, const char16_t* name, const char16_t* table) {

@@ -59,7 +59,7 @@ TEST_F(ListLines, ChangedDeletedAndNewLinesReachTheRecordShownInThatOrder) {
   EXPECT_FALSE(DbConnIsWorkB(connection_));
 
   EditLines();
-  FormAppendLineF(List());  // stays empty
+  FormAppendLineF(List());  // this line stays empty
   Type(u"V", u"NO", u"");
   std::vector<uint32_t> events;
   on_event_ = [&](uint32_t event, void*, uint64_t&) {
@@ -206,7 +206,7 @@ TEST_F(ListLines, ANewLineTakesNoValueOfTheLineBeforeThatItsMaskCannotShow) {
   EXPECT_THAT(Rows("SELECT POS,IFNULL(QTY,'-') FROM LINES WHERE NO=1 AND POS IN(1,7) ORDER BY 1"),
               ElementsAre("1|99999", "7|-"));
 
-  // Nor does restoring leave a number behind the blank, in a stored line or in a new one.
+  // Restoring doesn't leave a number behind the blank, either, in a stored line or in a new one.
   FormSetFocusF(List());
   for (bool is_new : {false, true}) {
     if (is_new) {
@@ -216,7 +216,7 @@ TEST_F(ListLines, ANewLineTakesNoValueOfTheLineBeforeThatItsMaskCannotShow) {
     Type(u"H", u"QTY", u"77777");
     FldCnvValToDbValF(Field(u"H", u"QTY"));
     FormMakeFldCurF(List(), Field(u"H", u"QTY"), 0, 0, 0);
-    boxes_.Take();  // the mask has complained of the stored one
+    boxes_.Take();  // the mask has complained of the stored value
     PrgProcessActionL(kActRestoreField, 0);
     EXPECT_EQ(Value(u"H", u"QTY"), "");
     CardHUpdateAllLineInDbF();

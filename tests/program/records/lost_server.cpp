@@ -13,7 +13,8 @@ using testing::Not;
 
 class LostServer : public WithProgram, public testing::WithParamInterface<const char16_t*> {
  protected:
-  // Where a statement is opened or runs. Answers whether it was one of the deed.
+  // Lets the database fail when a statement is opened or runs, and checks what the user is told. Returns
+  // whether the action had such a statement.
   bool FailsInPlainWords(DbOperation operation, uint32_t pass, uint32_t action) {
     CardVFillSBufWithSqlCmdL((std::u16string(CardVGetSelectInSBufPsz()) + CardVGetOrderByPsz()).c_str());
     Boxes();

@@ -40,14 +40,14 @@ TEST_F(OddForms, ValuesThatCannotBeShownAreToldOnceForAListAndStay) {
   ASSERT_EQ(Rows(("SELECT PRICE FROM PRODUCTS WHERE PRODUCT_ID=" + id).c_str()),
             std::vector<std::string>{"ask"});
   EXPECT_EQ(FldGrpFindFldH(u"PRODUCT", u"PRICE")->Value().Text(), u"");
-  EXPECT_EQ(GetValue(u"PRODUCT", u"PRICE"), "ask");  // as programs read it
+  EXPECT_EQ(GetValue(u"PRODUCT", u"PRICE"), "ask");  // this is what programs read
   SetValue(u"PRODUCT", u"PRODUCT_NAME", "Diary");
   EXPECT_EQ(PrgProcessActionL(kActUpdateRecord, 0), kSuccess);
   EXPECT_EQ(Rows(("SELECT NAME,PRICE,TAX FROM PRODUCTS WHERE PRODUCT_ID=" + id).c_str()),
             std::vector<std::string>{"Diary|ask|none"});
 }
 
-// Clicks everywhere, and keys: each message must come to an end, without a box.
+// The user clicks everywhere and presses keys: each message must come to an end, without a box.
 TEST_F(OddForms, ThatNobodyCanEnterTakeClicksAndKeys) {
   const char* const cases[] = {
       "UPDATE APPQUEST SET QUSTATE=IFNULL(QUSTATE,0)|2 WHERE GRPNAME='CUSTOMER'",

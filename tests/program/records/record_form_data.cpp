@@ -11,12 +11,12 @@ namespace {
 using namespace siblings;
 using testing::ElementsAre;
 
-// By row identifier, and by key.
+// The record is found by its row identifier, and by its key.
 class RecordRow : public WithRecords, public testing::WithParamInterface<bool> {
  protected:
   RecordRow() { uses_row_ids_ = GetParam(); }
 
-  // What the insert action does once the row is written.
+  // Does what the insert action does once the row is written.
   static void AddToSelectionAndRead() {
     std::u16string row(SboxGetLineSizeU(), u' ');
     ASSERT_EQ(CardVBuildSBufLineF(row.data(), true), kSuccess);
@@ -91,10 +91,10 @@ TEST_P(RecordRow, ASearchWithinTheListReadsNoOthers) {
   const auto reads_found = [](const DbLoggedCall& call) {
     return call.operation == DbOperation::kFetch && call.given.find(u":K0") != call.given.npos;
   };
-  EXPECT_EQ(std::ranges::count_if(siblings::DbTest().calls, reads_found), 4);  // the last finds the end
+  EXPECT_EQ(std::ranges::count_if(siblings::DbTest().calls, reads_found), 4);  // the last call finds the end
 }
 
-// The table has 2, the list shows 2.00.
+// The table holds 2, and the list shows 2.00.
 TEST_P(RecordRow, ARecordIsFoundAgainHoweverItsKeyIsSpelled) {
   FldSetPrimKeyAttrF(Field(u"V", u"PRICE"));
   Run(u"ALTER TABLE LINES ADD PRICE DECIMAL(8,2)");
@@ -319,7 +319,7 @@ TEST_P(RecordRow, TheActionsChangeCopyAndDeleteARecordWithItsLines) {
   for (const char16_t* name : {u"$RIN", u"$RMO", u"$RDE"})
     AtomAddAtomF(ModuleNamed(), name, 0, u"Done", kAtomGlobalText, 2);
   on_event_ = [](uint32_t event, void*, uint64_t& answer) {
-    if (event == kEventGlobalText) answer = kProgrammerRefused;  // deletes without asking
+    if (event == kEventGlobalText) answer = kProgrammerRefused;  // the record is deleted without a question
   };
   StartAndFind();
   Type(u"V", u"NO", u"");

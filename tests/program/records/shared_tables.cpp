@@ -8,12 +8,12 @@ using testing::ElementsAre;
 
 struct SharedTable {
   const char* name;
-  const char* columns;  // beside the usual four
+  const char* columns;  // columns in addition to the usual four
   const char* options;
-  const char* others;  // that stand behind it
+  const char* others;  // the tables that stand after it
   const char *query, *found;
 };
-// Beside the name of its test, which would have the addresses of these texts.
+// Prints the table's name beside that of its test, which would else show the addresses of these texts.
 void PrintTo(const SharedTable& table, std::ostream* output) { *output << table.name; }
 
 const SharedTable kTables[] = {

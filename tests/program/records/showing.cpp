@@ -1,4 +1,4 @@
-// The sample's programs, from their start to the record shown.
+// Tests of the sample's programs, from their start to the record shown.
 #include "fields/definitions/field.h"
 #include "sample/values.h"
 #include "siblings/forms.h"

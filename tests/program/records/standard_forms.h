@@ -74,7 +74,8 @@ inline void AddOrderCard() {
   }
 }
 
-// The steps of the start that concern the standard forms. Answers the main window, which the caller destroys.
+// Takes the steps of a program's start that concern the standard forms. Returns the main window, which the
+// caller destroys.
 inline WindowHandle StartStandardForms(bool with_grid = true) {
   const WindowHandle window = CreateTestWindow({.place = {0, 0, 640, 400}});
   PrgSetGlobWndV(window);

@@ -40,7 +40,7 @@ INSERT INTO ITEMS VALUES('pen','Pen'),('Ada','Miss'))");
     CardCloseStdCursorsV();
   }
 
-  // Ada's order is shown then, if there is a grid.
+  // Starts the forms and finds all orders. Ada's is shown then, if there is a grid.
   void StartAndFind(bool with_grid = true) {
     window_ = StartStandardForms(with_grid);
     ASSERT_EQ(FindAllOrders(), 3);
@@ -70,7 +70,7 @@ INSERT INTO ITEMS VALUES('pen','Pen'),('Ada','Miss'))");
   static Texts Found(const char16_t* name = u"NAME") {
     return Column(SboxGetMainSBoxGinstHndH(), Field(u"LST", name));
   }
-  // LABEL is filled from ITEMS by the value of that field.
+  // Adds a field LABEL that a join fills from ITEMS, by the value of that field.
   static void AddJoin(const char16_t* group, const char16_t* name) {
     AddField({.group = group, .name = u"LABEL", .table = u"", .column = u""});
     const std::u16string in = std::u16string(u":") + group + u".";
@@ -79,7 +79,7 @@ INSERT INTO ITEMS VALUES('pen','Pen'),('Ada','Miss'))");
                       (u"SELECT LABEL INTO " + in + u"LABEL FROM ITEMS WHERE ITEM=" + in + name).c_str());
   }
 
-  // After a commit, as another program sees them.
+  // Commits, and returns the rows as another program sees them.
   Texts Rows(const char* query) {
     EXPECT_EQ(DbConnCommitF(connection_), kSuccess);
     return siblings::DbLookFromOutside(kPath, query);

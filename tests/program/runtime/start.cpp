@@ -32,7 +32,7 @@ void NoteLife(uint32_t event, void*, void*, uint64_t* answer) {
 class ProgramStart : public WithProgram {
  protected:
   static void Change(const char* script) { ASSERT_EQ(siblings::DbRunScript(kRepository, script), u""); }
-  // The text of a packet.
+  // Returns the text of a packet that the supervisor was sent.
   static std::string Sent(const siblings::ScriptedSupervisor& supervisor, uint32_t code) {
     for (const auto& request : supervisor.requests) {
       if (request.kind == 'P' && request.code == code)
@@ -134,7 +134,7 @@ TEST_ON_BOTH(ProgramStart, OpensTheDataOfTheCompanyThatWasChosenInTheLogin) {
     setenv("ZQ_USER", "BEN", 1);
     ASSERT_EQ(PrgConnectToDbF(u"REPOSITORY", 0, 0), kSuccess);
     EXPECT_EQ(DbDataConnH(), DbVltConnH());
-    const auto start = [&](const char16_t* program) {  // which asks for no second login
+    const auto start = [&](const char16_t* program) {  // starts a program, which asks for no second login
       return StartProgram(program, "NOBODY", kOptions, EnvGetLoginCompanyCodePsz());
     };
     EXPECT_EQ(start(u"UNKNOWN"), kAlreadyShown);
@@ -144,7 +144,7 @@ TEST_ON_BOTH(ProgramStart, OpensTheDataOfTheCompanyThatWasChosenInTheLogin) {
   }
 }
 
-// The names of their SQL say from where. The host has opened that connection.
+// The names of their SQL commands say from which database they come. The host has opened that connection.
 TEST_F(ProgramStart, GetsJoinsAndChoicesFromASecondDatabase) {
   constexpr const char16_t* kLand = u"D:\\land.db";
   ASSERT_EQ(siblings::DbRunScript(kLand, Script("tests/support/shop/data.sql")), u"");
@@ -173,7 +173,7 @@ TEST_F(ProgramStart, GetsJoinsAndChoicesFromASecondDatabase) {
   }
 }
 
-// As a host has them that keeps the data in the repository, whatever name it gives.
+// A host may keep the data in the repository, and give any name for them.
 TEST_F(ProgramStart, TakesTheCurrentConnectionsAsTheyAre) {
   DbSetDataConnV(DbVltConnH());
   StartProgram(u"ORDERS");
@@ -318,7 +318,7 @@ TEST_F(ProgramStart, LoadsAnotherProgramOnlyToWriteItsFiles) {
   platform::CopyCut(settings.login_user, u"BEN");
   const auto* bytes = reinterpret_cast<const uint8_t*>(&settings);
   supervisor.packets[kRequestEnvironment].assign(bytes, bytes + sizeof settings);
-  supervisor.answers[kRequestMainWindow] = 2;  // it has done the login
+  supervisor.answers[kRequestMainWindow] = 2;  // the supervisor has done the login
 
   for (const WindowHandle of_supervisor : {WindowHandle(), supervisor.window()}) {
     NewInstance(of_supervisor);

@@ -119,7 +119,7 @@ TEST_F(SecurityBlocks, MixNoTablesFromBeforeAndAfterAChange) {
   SetStamp(1);
   WindowHandle window =
       platform::CreateWindowExW(0, u"STATIC", u"", 0, 0, 0, 9, 9, nullptr, 0, nullptr, nullptr);
-  // Comes while the users are read: behind the groups of programs, before the assignments.
+  // The message comes while the users are read: after the groups of programs, before the assignments.
   PrgMsgLoopRegisterUserF(
       window,
       [](WindowHandle, _MessageS*) -> int32_t {

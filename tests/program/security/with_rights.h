@@ -19,7 +19,7 @@ class WithRights : public WithSmallShop {
   static void Change(const std::string& script) {
     ASSERT_EQ(siblings::DbRunScript(kRepository, script), u"");
   }
-  // For all programs, to everybody, always; then `change` is applied to its row.
+  // Assigns a value to everybody, for all programs and times; then `change` is applied to its row.
   static void Assign(const std::string& entry, const std::string& value,
                      const std::string& change = "COMPID=COMPID") {
     Change("INSERT INTO PROTASSIGN VALUES('T','" + entry +

@@ -10,7 +10,7 @@ using testing::ElementsAre;
 
 class ConfigurationDialogs : public WithSavedSettings {
  protected:
-  // The digits of the levels that an action's dialog offers.
+  // Returns the digits of the levels that an action's dialog offers.
   std::string Offered(uint32_t action) {
     std::string levels;
     const Step look = [&](const ModalInfo& dialog) {
@@ -67,7 +67,7 @@ TEST_F(ConfigurationDialogs, SaveAMacroAsAnOptionThatIsLoadedByItsName) {
   Make(u"Newer");
   EXPECT_THAT(
       Act(kActSaveMacros,
-          {step::Press(kCfgSaveMacroButton), step::Press(IDCANCEL),  // the first is selected
+          {step::Press(kCfgSaveMacroButton), step::Press(IDCANCEL),  // the first macro-command is selected
            step::DoubleClickRow(kCfgMacroList, 1), step::Press(IDCANCEL), step::Press(kCfgSaveMacroButton),
            step::Press(kCfgFirstLevelButton), step::Key(VK_TAB), step::Type(u"extra"), step::Press(IDOK)}),
       ElementsAre("The macro-command has been saved."));
@@ -81,7 +81,7 @@ TEST_F(ConfigurationDialogs, SaveAMacroAsAnOptionThatIsLoadedByItsName) {
 
 TEST_F(ConfigurationDialogs, ClosingOffersToSaveUnsavedMacros) {
   SetWindowStationFlags(WSF_VISIBLE);
-  QueueSteps({step::Type(u"BEN"), step::Press(IDOK)});  // somebody is there to log in
+  QueueSteps({step::Type(u"BEN"), step::Press(IDOK)});  // a user answers the login
   Begin();
   Make(u"Mine");
   boxes_->Answer({kAnswerCancel});

@@ -46,7 +46,8 @@ TEST_F(SavedSettings, TheLowestLevelThatIsMineAppliesFromTheRepositoryAndFromOne
     BeginAt(station, user);
     EXPECT_EQ(DefaultCity(), city);
   }
-  ChangeRepository("DELETE FROM APPIMPANS");  // the program's date stays: only the file knows them now
+  // The program's date stays, so the file still counts, and only it has the answers.
+  ChangeRepository("DELETE FROM APPIMPANS");
   for (auto [station, user, city] : kRuns) {
     BeginAt(station, user);
     EXPECT_EQ(DefaultCity(), city);

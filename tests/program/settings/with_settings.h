@@ -9,7 +9,7 @@
 
 class WithSavedSettings : public WithMacros {
  protected:
-  // What the user is told.
+  // Chooses an action and a level in its dialog. Returns what the user is told.
   Texts Choose(uint32_t action, int32_t level, const char16_t* typed_name = nullptr) {
     namespace step = platform::driver::step;
     std::vector<platform::driver::Step> steps = {step::Press(kCfgFirstLevelButton + level)};
