@@ -68,8 +68,8 @@ inline constexpr uint32_t kFormSelectionBufferStyle = 0x7A00;
 // bottom it stands.
 inline constexpr uint32_t kFormFree = 0, kFormDockedGrid = 0xF10, kFormDockedList = 2640;
 
-// Is called with (kFormClosing, form, 0) when the user closes a grid, which stays when the callback returns
-// false with the answer kProgrammerRefused; and with (kFormDestroyed, form, 0) when the form ends.
+// This is called with (kFormClosing, form, 0) when the user closes a grid, which stays when the callback
+// returns false with the answer kProgrammerRefused; and with (kFormDestroyed, form, 0) when the form ends.
 using FormCallback = bool (*)(uint32_t event, uint64_t first, uint64_t second, uint32_t* answer);
 inline constexpr uint32_t kFormClosing = 1154, kFormDestroyed = 1214;
 
@@ -148,7 +148,7 @@ WindowHandle FormGetCurFldWndH(Form* form);  // the current field's control, or 
 enum FormFieldPart : uint32_t { kFormPrompt = 0, kFormValue = 1 };
 uint32_t FormGetFldWidthU(Form* form, _FldS* field, uint32_t part);  // in cells; in a list the column's
 // Returns the width in which a field's values, and its title, are aligned right, by justification or by their
-// mask. 0 when they are aligned left.
+// mask. Returns 0 when they are aligned left.
 uint32_t FormValueEdgeU(_FldS* field);
 bool FormAcceptsMouseB(Form* form);  // false while it is disabled or checks the field that is left
 

@@ -31,10 +31,10 @@ ZQ_API bool CardInstIsHndValidB(const void* card);
 ZQ_API _CardDefS* CardInstGetCardDefH(_CardInstS* card);
 ZQ_API _GrpInstS* CardInstGetRootGInstH(_CardInstS* card);
 ZQ_API _CardInstS* CardInstGetNextCardInstH(_CardInstS* card);  // of the same definition
-// Returns whether reading the card leaves its delayed card groups out. On at first.
+// Returns whether reading the card leaves its delayed card groups out. It does at first.
 ZQ_API bool CardInstIsDelayReadingActiveB(_CardInstS* card);
 ZQ_API ResultCode CardInstSetDelayReadingModeF(_CardInstS* card, bool on);
-// Returns whether a save resets the line states, and a deletion empties the card. On at first.
+// Returns whether a save resets the line states, and a deletion empties the card. They do at first.
 ZQ_API bool CardInstIsAutoResetB(_CardInstS* card);
 ZQ_API ResultCode CardInstSetAutoResetF(_CardInstS* card, bool on);
 

@@ -40,7 +40,7 @@ bool TakeText(std::string_view& bytes, std::string& text) {
   return true;
 }
 
-// Reads the parameters of a block; nothing for one of another form.
+// Returns the parameters of a block, or nothing for one of another form.
 std::optional<Parameters> Read(const uint8_t* block, size_t size) {
   if (std::all_of(block, block + size, [](uint8_t byte) { return byte == 0; })) return Parameters();
   std::string_view bytes(reinterpret_cast<const char*>(block), size);

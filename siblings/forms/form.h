@@ -179,7 +179,7 @@ void InvalidateRow(FormRecord& form, uint32_t line);
 void ShowMarks(FormRecord& form);  // caret, selection and the frame around the current value
 void Paint(FormRecord& form, WindowHandle window);
 // Returns the place of the arrow that opens the field's list of choices, in the frame around the current
-// value. Empty when there is no such list.
+// value. It is empty when there is no such list.
 Rect ChoiceMarkOf(const FormRecord& form);
 
 // ---- The current field (current_field.cpp)
