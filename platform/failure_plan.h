@@ -1,4 +1,4 @@
-// The failure plan: tests say which calls of the layer fail, the layer asks before it does the work.
+// The failure plan: tests say which calls of the layer fail, and the layer asks before it does the work.
 // Without an entry the question costs one load.
 #pragma once
 

@@ -1,6 +1,6 @@
 // Settings files: "[section]" lines, "key=value" lines, comments that begin with ";".
 //
-// Sections and keys are found without regard to case, the first of equal names wins. A change made by another
+// Sections and keys are found without regard to case; the first of equal names wins. A change made by another
 // program is seen at the next read.
 #pragma once
 

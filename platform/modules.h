@@ -15,7 +15,7 @@ Handle KernelModule();
 
 // Returns a library registered in the process under that path or name, else a file that the host can load,
 // else null. A name without a folder is looked for among the registered ones only. A second load returns the
-// same module and counts.
+// same module, and needs a FreeLibrary of its own.
 Handle LoadLibraryW(const char16_t* path);
 // The flag changes nothing: a library names the folders of those that it needs itself.
 enum : uint32_t { LOAD_WITH_ALTERED_SEARCH_PATH = 8 };

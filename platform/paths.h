@@ -1,7 +1,7 @@
 // Paths in drive form ("X:\folder\name.ext") and the only way from them to the host's files.
 //
-// Both "\" and "/" separate on the way in, every answer is written with "\". Names are found without regard
-// to case: first the exact name, then the folder's first entry that fits.
+// Both "\" and "/" separate on the way in, every path that is returned is written with "\". Names are found
+// without regard to case: first the exact name, then the folder's first entry that fits.
 //
 // The environment variable ZQ_DRIVES ("C=folder;D=folder") sets drives at start; without it C: is the host's
 // root folder.

@@ -40,7 +40,7 @@ inline bool iswdigit(char16_t c) { return c >= u'0' && c <= u'9'; }
 inline bool iswalnum(char16_t c) { return IsKind(c, kLetter | kDigit); }
 inline bool iswspace(char16_t c) { return IsKind(c, kSpace); }
 
-// Compare `towlower` of each unit as unsigned numbers: <0, 0, >0.
+// These compare `towlower` of each unit as unsigned numbers, and return <0, 0 or >0.
 int _wcsicmp(const char16_t* a, const char16_t* b);
 int _wcsnicmp(const char16_t* a, const char16_t* b, size_t n);
 int CompareNoCase(std::u16string_view a, std::u16string_view b);

@@ -81,7 +81,7 @@ class DbCursor {
   _FVSqlS* cursor_ = nullptr;
 };
 
-// Whether the rows of this table have identifiers (kDbRowIds).
+// Returns whether the rows of this table have identifiers (kDbRowIds).
 bool HasRowIds(_DbConnectS* connection, const char16_t* table);
 // A unit of uncommitted changes of a connection, and how it has ended. A savepoint begins another one.
 struct Work {
@@ -123,8 +123,8 @@ inline constexpr int kMostReadings = 5;  // some SELECTs never find the same, su
 // limit.
 bool LimitRows(_FVSqlS* cursor, uint32_t most);
 
-// The columns, as "T.NAME, T.CITY", or the constraint that the engine named when it refused the cursor's
-// statement with that code. Empty where it named nothing.
+// Returns the columns, as "T.NAME, T.CITY", or the constraint that the engine named when it refused the
+// cursor's statement with that code. The text is empty where it named nothing.
 std::u16string NamesInRefusal(_FVSqlS* cursor, ResultCode code);
 
 // From now on the cursor's fetches round and cut nothing unseen (WriteExactOutput). Copies of rows need that.
@@ -138,10 +138,10 @@ void FetchWholeNumbers(_FVSqlS* cursor);
 // Who fetches into a db form by its buffer calls this after FldSetDbValFetchedV; statements on groups need
 // neither this nor BindWholeValue.
 void KeepCutValue(_FVSqlS* cursor, uint32_t position, _FldS* field);
-// Packs the value of a db form that holds it whole, for FldKeepWholeDbValV. Empty when the db form holds
-// none.
+// Packs the value of a db form that holds it whole, for FldKeepWholeDbValV. The result is empty when the db
+// form holds none.
 std::string PackDbForm(uint32_t type, const void* db_value, uint32_t width);
-// Whether bytes that come from outside are such a packed value.
+// Returns whether bytes that come from outside are such a packed value.
 bool IsPackedDbValue(std::string_view packed);
 // Fills a db form of that width as a fetch of the packed value would.
 void UnpackDbForm(std::string_view packed, uint32_t type, void* db_value, uint32_t width);

@@ -26,8 +26,8 @@ DsetHandle DsetCreateH(uint32_t record_size, uint32_t /*cache size*/, uint32_t, 
 // Frees the set, but not the wrappers of its elements. An unknown handle is an internal error at that place.
 void DsetFreeV(DsetHandle set, uint32_t place);
 
-// Returns the work buffer. It has room for the record size, and one address until that changes. Null without
-// memory.
+// Returns the work buffer. It has room for the record size, and one address until that changes. It is null
+// without memory.
 void* DsetGetWorkBufP(DsetHandle set);
 // The buffer keeps its content, and the elements stay as they are: one may be as long as any record size so
 // far.
@@ -90,8 +90,8 @@ enum : uint32_t {
   kDsetMergeMissing = 1,    // only elements whose keys the target lacks
   kDsetMergeReplacing = 2,  // all elements; the target's with the same keys are removed
 };
-// Is called for each element that is taken over, with its new header, zeros to be filled, and its header in
-// the source; and for each that is removed, with its header and null.
+// This is called for each element that is taken over, with its new header, zeros to be filled, and its header
+// in the source; and for each that is removed, with its header and null.
 using DsetLineFunc = ResultCode (*)(void* header, const void* incoming, void* context);
 
 // Merges the source's elements into the target, which ends up in the order of the keys. The source does not

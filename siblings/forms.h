@@ -27,13 +27,13 @@ inline constexpr uint32_t kKeyLeft = 0x110000, kKeyUp = 0x120000, kKeyRight = 0x
 inline constexpr uint32_t kKeyBackspace = 8, kKeyTab = 9, kKeyEnter = 13, kKeyEscape = 27;
 inline constexpr uint32_t kWithShift = 0x400000, kWithControl = 0x800000;
 
-// The code that a key message stands for, or 0; `code` (may be null) gets it, too. Of the messages of one key
-// stroke exactly one has a code, so callers pass both the key and its character. Tab is the only character
-// that Shift is added to; one of the third level (Ctrl with Alt) comes without Ctrl.
+// Returns the code that a key message stands for, or 0; `code` (may be null) gets it, too. Of the messages of
+// one key stroke exactly one has a code, so callers pass both the key and its character. Tab is the only
+// character that Shift is added to; one of the third level (Ctrl with Alt) comes without Ctrl.
 uint32_t FormKeyCodeU(uint32_t message, uint64_t wparam, int64_t lparam, uint32_t* code);
 
-// The 16 bits in which menu items and buttons store a key: the code's high word in the high byte, its
-// character in the low one. 0 for a character above 255.
+// Returns the 16 bits in which menu items and buttons store a key: the code's high word in the high byte, its
+// character in the low one. It returns 0 for a character above 255.
 uint16_t FormShortKeyU(uint32_t code);
 
 // ---- Messages
@@ -68,8 +68,8 @@ inline constexpr uint32_t kFormSelectionBufferStyle = 0x7A00;
 // bottom it stands.
 inline constexpr uint32_t kFormFree = 0, kFormDockedGrid = 0xF10, kFormDockedList = 2640;
 
-// Is called with (kFormClosing, form, 0) when the user closes a grid, which stays when the callback returns
-// false with the answer kProgrammerRefused; and with (kFormDestroyed, form, 0) when the form ends.
+// This is called with (kFormClosing, form, 0) when the user closes a grid, which stays when the callback
+// returns false with the answer kProgrammerRefused; and with (kFormDestroyed, form, 0) when the form ends.
 using FormCallback = bool (*)(uint32_t event, uint64_t first, uint64_t second, uint32_t* answer);
 inline constexpr uint32_t kFormClosing = 1154, kFormDestroyed = 1214;
 
@@ -147,8 +147,8 @@ WindowHandle FormGetCurFldWndH(Form* form);  // the current field's control, or 
 
 enum FormFieldPart : uint32_t { kFormPrompt = 0, kFormValue = 1 };
 uint32_t FormGetFldWidthU(Form* form, _FldS* field, uint32_t part);  // in cells; in a list the column's
-// The width in which a field's values, and its title, are aligned right, by justification or by their mask. 0
-// when they are aligned left.
+// Returns the width in which a field's values, and its title, are aligned right, by justification or by their
+// mask. Returns 0 when they are aligned left.
 uint32_t FormValueEdgeU(_FldS* field);
 bool FormAcceptsMouseB(Form* form);  // false while it is disabled or checks the field that is left
 
@@ -262,9 +262,11 @@ ResultCode FormRefreshLinesF(Form* form);  // draws the rows again, with the cur
 void FormLinesLoadedV(Form* form);         // draws them from the first
 void FormListEmptyV(Form* form);
 
-// The number of the line that is shown on a line of the screen; count + 1 right below the last one, else 0.
+// Returns the number of the line that is shown on a line of the screen; count + 1 right below the last one,
+// else 0.
 uint32_t FormRowAtLineU(Form* form, uint32_t screen_line);
-// The steps of a click on another row: check the current field, move (count + 1: to a new row), focus.
+// These are the steps of a click on another row: they check the current field, move (count + 1: to a new
+// row), and set the focus.
 ResultCode FormBeforeRowChgF(Form* form, uint32_t row);
 ResultCode FormMakeRowCurF(Form* form, uint32_t row);
 void FormAfterClickV(Form* form);

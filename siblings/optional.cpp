@@ -6,7 +6,7 @@
 namespace siblings {
 namespace {
 
-// The entry of a module that the kernel has loaded, or null.
+// Returns the entry of a module that the kernel has loaded, or null.
 template <class Entry, class Name>
 Entry FindEntry(const char16_t* base_name, Name name) {
   char16_t path[kPathSize];

@@ -73,15 +73,15 @@ void SptCleanSystemPrototypeV();  // forgets those of "$SYSTEM"."$ALL"
 
 // ---- Events
 
-// Whether any script handles the event. The kernel leaves out the work for those that none does.
+// Returns whether any script handles the event. The kernel leaves out the work for those that none does.
 bool SptIsEventEnabledB(uint32_t event);
 inline bool SptExIsEventEnabledB(uint32_t event) { return SptIsEventEnabledB(event); }
 void SptDisableAllEventsV();  // for the rest of the data instance, whatever is compiled later
-// Whether nobody but scripts hears the program's events. `handler`: the one that is registered.
+// Returns whether nobody but scripts hears the program's events. `handler`: the one that is registered.
 bool SptAreOnlyListenersB(PrgEventHandler handler);
-// Whether a script handles the event everywhere, or in this group.
+// Returns whether a script handles the event everywhere, or in this group.
 bool SptIsSptAttachToGrpEventB(const char16_t* group, uint32_t event);
-// The event's trace channel, such as "Event\1151"; null unless it is switched on.
+// Returns the event's trace channel, such as "Event\1151"; null unless it is switched on.
 TraceChannel* SptGetEventTraceH(uint32_t event);
 
 // SptFindNextSptH returns the first compiled script for null, else the next one; null at the end, and after
@@ -93,7 +93,7 @@ ScriptHandle SptFindNextSptH(ScriptHandle script);
 
 void VarSetErrCodeV(ResultCode code);
 
-// The field that "GROUP.FIELD" names, in any case; else null.
+// Returns the field that "GROUP.FIELD" names, in any case; else null.
 _FldS* VarFindFldH(const char16_t* name);
 
 // Every field has a variable of that name. It is made when it is first asked for, and goes with its field.

@@ -1,6 +1,6 @@
 // Starts, ends and window classes of the sibling modules, as the kernel's start and clean-up chains call
-// them. An initialiser gets the number of the data instance and returns 0 for success. An end must bear being
-// called without a start, twice, and with flag 1 (the process is dying).
+// them. An initialiser gets the number of the data instance and returns 0 for success. An end must allow
+// being called without a start, twice, and with flag 1 (the process is dying).
 #pragma once
 
 #include "zqkrnl/base.h"

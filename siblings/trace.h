@@ -1,5 +1,5 @@
-// Trace module: lines on named channels. Off by default; a line costs one comparison while its channel is
-// off.
+// Trace module: lines on named channels. The channels are off by default, and a line then costs one
+// comparison.
 //
 // Whoever runs the program switches channels on through its environment:
 //   ZQ_TRACE      "General\StartUp=1;Memory\Alloc=1"

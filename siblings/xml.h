@@ -49,10 +49,11 @@ class XmlInterface {
 
   // ---- Reader: a cursor on the tree of elements. Names are local names, compared without regard to case.
 
-  // Enters the next child that was not read yet, at first the document element. False when there is none.
+  // Enters the next child that was not read yet, at first the document element. Returns false when there is
+  // none.
   virtual bool SelectElemB() { return false; }
-  // Whether there is another unread child. Until the next select, leave or skip, the three operations on
-  // names then tell of that child; attributes and text are always those of the current element.
+  // Returns whether there is another unread child. Until the next select, leave or skip, the three operations
+  // on names then tell of that child; attributes and text are always those of the current element.
   virtual bool PeekElemB() { return false; }
   // Goes back to the parent. Returns false, and stays, while there are unread children.
   virtual bool LeaveElemB() { return false; }
@@ -116,7 +117,7 @@ class XmlInterface {
     return false;
   }
   static std::u16string_view TextOf(const char16_t* text) { return text ? text : u""; }
-  // The code for the platform's last failure with a file.
+  // Returns the code for the platform's last failure with a file.
   static ResultCode LastFileCode();
 
   // <?zqc 1B?> stands for a character that XML forbids.

@@ -57,8 +57,8 @@ ResultCode ReadEntry(int32_t descriptor, const CatalogKind& kind, uint32_t index
   return DecodeRecord(kind, {record.bytes, kind.record_size}, entry);
 }
 
-// Whether a record is damaged. Searches stop there, so no connection after it is ever found. Under a wrong
-// key all records seem damaged.
+// Returns whether a record is damaged. Searches stop there, so no connection after it is ever found. Under a
+// wrong key all records seem damaged.
 bool HasDamagedRecord(int32_t descriptor, const _CatHeaderS& header) {
   const uint32_t count = CountWholeRecords(descriptor, header);
   for (uint32_t index = 0; index < count; ++index) {

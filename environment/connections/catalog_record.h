@@ -35,13 +35,13 @@ std::u16string_view TextIn(const char16_t (&field)[Size]) {
   return {field, platform::wcsnlen(field, Size)};
 }
 
-// Whether the installation has the secret. The user is told when it is missing, unless `silent`.
+// Returns whether the installation has the secret. The user is told when it is missing, unless `silent`.
 bool HasSecret(Secret secret, bool silent = false);
 
 // A connection's name as it is kept and looked for: cut to its size, without trailing blanks, upper case.
 struct ConnectionName {
   explicit ConnectionName(const char16_t* name);  // null stands for no name; 16 characters need no terminator
-  // Whether this is the name in an entry's field, in any case of letters.
+  // Returns whether this is the name in an entry's field, in any case of letters.
   bool Is(const char16_t* stored) const;
   void PutInto(_CatEntryS& entry) const;
 

@@ -3,5 +3,6 @@
 
 #include "zqkrnl/connection.h"
 
-// Whether the entry can be used with this password: it has none of its own, or this one. Null is no password.
+// Returns whether the entry can be used with this password: it has none of its own, or this one. Null is no
+// password.
 bool OpensEntry(const _CatEntryS& entry, const char16_t* password);

@@ -63,7 +63,8 @@ std::u16string ProcessName() {
   return std::u16string(name.substr(0, name.size() - ExtensionOf(name).size()));
 }
 
-// Whether a file is a dump of this program. The search for those of "app" also finds the dumps of "app_x".
+// Returns whether a file is a dump of this program. The search for those of "app" also finds the dumps of
+// "app_x".
 bool IsDumpOf(std::u16string_view process, std::u16string_view name) {
   name.remove_suffix(ExtensionOf(name).size());
   if (name.size() != process.size() + 1 + kDumpTimeLength + kCounterLength) return false;

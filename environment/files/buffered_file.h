@@ -11,8 +11,8 @@ uint64_t MostBytesLeft(const _BufFileS* file);
 bool HasWritingFailed(const _BufFileS* file);
 // Makes the handle behave as after a failed write. A writer calls this when it had to leave something out.
 void FailWriting(_BufFileS* file);
-// Whether the user still has to be told of a failed write: true for the first who asks after the handle has
-// failed, and for every failure that the handle does not remember.
+// Returns whether the user still has to be told of a failed write: true for the first who asks after the
+// handle has failed, and for every failure that the handle does not remember.
 bool TakeDutyToReport(_BufFileS* file);
 
 // Calls a function with these arguments, and reports its failure at `place`. This makes a V function of an F

@@ -26,7 +26,7 @@ class CheckedReader {
   // be cut, is reported as an internal error.
   ResultCode Finish(uint32_t place) const;
 
-  // Whether so many bytes can still come; else the reader fails. Ask before allocating for them.
+  // Returns whether so many bytes can still come; else the reader fails. Ask before allocating for them.
   bool MayHold(uint64_t bytes);
   bool Block(void* buffer, uint32_t size) {
     if (result_ == kSuccess && size > 0) result_ = read_(file_, buffer, size);
@@ -56,8 +56,8 @@ class CheckedReader {
   std::u16string_view Text(std::span<char16_t> room) { return Characters(Number<uint32_t>(), room); }
   std::u16string_view Name(std::span<char16_t> room);  // reads what FileWriteStrV has written
 
-  // Whether a text fits. Some sections end at one that is too long: the reader then fails with `too_long`,
-  // and Finish reports the size.
+  // Returns whether a text fits. Some sections end at one that is too long: the reader then fails with
+  // `too_long`, and Finish reports the size.
   bool Fits(uint32_t size, uint32_t most, ResultCode too_long = kAlreadyShown);
   template <class Integer = uint32_t>
   std::u16string_view WholeText(std::span<char16_t> room, ResultCode too_long = kAlreadyShown) {

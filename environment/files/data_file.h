@@ -11,8 +11,8 @@ struct ValueMedium {
 };
 
 ResultCode PutValue(ValueMedium medium, const void* value, uint32_t type, uint32_t length);
-// Whether PutValue would store all of a value. Some is lost of an integer that has a fraction, or more bits
-// than its type keeps, and of a text with characters that the medium's code page lacks.
+// Returns whether PutValue would store all of a value. Some is lost of an integer that has a fraction, or
+// more bits than its type keeps, and of a text with characters that the medium's code page lacks.
 bool IsStoredWhole(ValueMedium medium, const char16_t* value, uint32_t type, uint32_t length);
 ResultCode GetValue(ValueMedium medium, void* value, uint32_t type, uint32_t& length, uint32_t maximum);
 

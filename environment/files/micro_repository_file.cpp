@@ -79,7 +79,7 @@ std::optional<std::u16string> CompletedFolderOfList(const char16_t* paths, uint3
                                                                         : Completed(TextOrEmpty(home), ended);
 }
 
-// Whether a name from the repository or the host would be more than one name in a path.
+// Returns whether a name from the repository or the host would be more than one name in a path.
 bool LeavesFolder(Text name) {
   name = TrimRight(name);
   return name == u"." || name == u".." || std::ranges::any_of(name, [](char16_t c) {

@@ -111,8 +111,8 @@ ResultCode FindSection(_BufFileS* file, PartitionHeader& wanted, uint32_t& offse
 
 // ---- One section, with or without a handle
 
-// Whether the section holds `size` more bytes. Whatever a damaged header says, a plain section never reaches
-// into the next one.
+// Returns whether the section holds `size` more bytes. Whatever a damaged header says, a plain section never
+// reaches into the next one.
 bool Holds(const _PartitionS& section, uint32_t size) {
   const bool is_bounded = !section.compressed && section.mode != kCreating;
   const uint32_t length =

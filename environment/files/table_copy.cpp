@@ -99,7 +99,7 @@ class RowValues {
 // callback has changed: it may have left a padded text and any length.
 class StoredTexts {
  public:
-  // Is called before the row callback. Without one, nothing needs to be noted.
+  // This is called before the row callback. Without one, nothing needs to be noted.
   void Note(const _ListHeaderS& values) {
     texts_.resize(values.count);
     auto text = texts_.begin();

@@ -300,9 +300,9 @@ class Encoder {
   BitWriter writer_{output_};
 };
 
-// Whether the data seems to be compressed or enciphered already, and would grow by half. A glance tells: its
-// zero bytes are spread evenly, never the same bytes follow two of them, and a sample of its bytes has long
-// codes. An error here costs only room.
+// Returns whether the data seems to be compressed or enciphered already, and would grow by half. A glance
+// tells: its zero bytes are spread evenly, never the same bytes follow two of them, and a sample of its bytes
+// has long codes. An error here costs only room.
 bool LooksLikeNoise(ByteView data) {
   constexpr size_t kWidestGap = 2560, kSamples = 64, kLeastCodeSize = 9;
   if (data.size() < 2 * kWidestGap) return false;

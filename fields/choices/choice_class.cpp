@@ -24,7 +24,7 @@ void FreeText(char16_t* text) {
   if (text) Expect(MemFreeF(text), Place(Module::KXChoiceLst, 1));
 }
 
-// Whether the object has been created, and its field, if it was attached to one, still lives.
+// Returns whether the object has been created, and its field, if it was attached to one, still lives.
 bool CanChange(const KXChoiceLst& object, const _FldS* attached) {
   return object.GetTypeU() != 0 && object.GetFldH() == attached;
 }

@@ -78,7 +78,7 @@ class ChoiceReader {
   uint32_t index() const { return count_ - 1; }
   uint32_t count() const { return count_; }  // how many entries have been read
 
-  // Where the last entry read ends, and where the next begins, after the separator.
+  // These two return where the last entry read ends, and where the next begins, after the separator.
   const char16_t* entry_end() const { return entry_end_; }
   const char16_t* rest() const { return next_; }
   bool lacks_separator() const { return count_ > 0 && entry_end_ == next_; }

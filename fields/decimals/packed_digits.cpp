@@ -17,7 +17,7 @@ bool PlaceDigits(std::u16string_view digits, PackedDigits value, int64_t positio
   return true;
 }
 
-// `rest` is what follows the last digit that had room.
+// Rounds the value by `rest`, which is what follows the last digit that had room.
 ResultCode RoundByRest(std::u16string_view rest, PackedDigits value, bool& truncated) {
   if (rest.find_first_not_of(u".0") == rest.npos) return kSuccess;
   char16_t first_dropped = rest[rest.find_first_not_of(u'.')];

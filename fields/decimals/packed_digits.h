@@ -78,12 +78,12 @@ struct Bcd {
 static_assert(offsetof(Bcd, tag) == 0 && offsetof(Bcd, precision) == 4 && offsetof(Bcd, scale) == 8 &&
               sizeof(Bcd) == 12);
 
-// Whether `size` bytes from a file, at any alignment, are the block of a decimal. A kernel block with these
-// bytes is then a valid handle.
+// Returns whether `size` bytes from a file, at any alignment, are the block of a decimal. A kernel block with
+// these bytes is then a valid handle.
 bool IsWellFormedDecimal(const void* block, size_t size);
 
-// The reader and the writer for BcdCnvStrToBcdF and BcdCnvBcdToStrF. `truncated` is set when digits are lost,
-// and never reset.
+// These read and write a decimal as BcdCnvStrToBcdF and BcdCnvBcdToStrF do. `truncated` is set when digits
+// are lost, and never reset.
 ResultCode ReadDecimal(std::u16string_view text, PackedDigits value, bool& truncated);
 ResultCode BcdRawCnvBcdToStrF(ConstPackedDigits value, char16_t* text, uint32_t size);
 

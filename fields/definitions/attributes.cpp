@@ -1,4 +1,4 @@
-// Attribute lists. An attribute is one kernel block with its name behind it; the value is a block of its own.
+// Attribute lists. An attribute is one kernel block with its name after it; the value is a block of its own.
 #include <string>
 
 #include "environment/files/checked_reader.h"

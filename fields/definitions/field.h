@@ -357,10 +357,10 @@ inline void MarkProposed(_FldS& field) {
 // Returns 0 for a number that is no user flag.
 constexpr uint32_t BitOfUserFlag(uint32_t flag) { return flag >= 1 && flag <= 9 ? 0x10u << (flag - 1) : 0; }
 
-// Whether a displayed text holds nothing but blanks and the literals, of both kinds, of a format mask (or
-// null).
+// Returns whether a displayed text holds nothing but blanks and the literals, of both kinds, of a format mask
+// (or null).
 bool IsBlankUnderMask(std::u16string_view text, const char16_t* mask);
-// Whether a value in screen form is blank. It may be the field's own or that of another line.
+// Returns whether a value in screen form is blank. It may be the field's own or that of another line.
 bool IsBlankValue(const _FldS& field, const SlotView& value);
 
 // ---- The db form that a field keeps

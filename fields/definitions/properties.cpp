@@ -128,7 +128,7 @@ void ShrinkValue(_FldS& field, uint32_t size, WorkText& number) {
   NoteLook(field);
 }
 
-// To be called before a mask or the flags of the field change. Returns false when the field is gone.
+// Call this before a mask or the flags of the field change. Returns false when the field is gone.
 bool PrepareOtherLook(_FldS& field) {
   if (!KeepMeaning(field)) return false;
   NoteLook(field);

@@ -83,12 +83,12 @@ ResultCode WriteSlot(Writer& writer, const SlotView& slot) {
   return length > 0 ? writer.WriteF(slot.data, length * slot.UnitSize()) : kSuccess;
 }
 
-// Whether the db form is that of an unchanged value. The reader of a stream keeps it then, if the screen form
-// is what it loads as.
+// Returns whether the db form is that of an unchanged value. The reader of a stream keeps it then, if the
+// screen form is what it loads as.
 bool IsUnchanged(uint32_t state) { return (state & (kValDbValid | kValChanged)) == kValDbValid; }
 
-// Whether a value needs its list or its mask to be understood, which may be another one when its line is
-// saved.
+// Returns whether a value needs its list or its mask to be understood, which may be another one when its line
+// is saved.
 bool MayLoseItsMeaning(const _FldS& field) {
   return field.type == kFldFormattedString || field.Type().Is(kKindChoice);
 }
@@ -203,8 +203,8 @@ void LeaveLine(_FldS& field) {
     field.DbValue().Clear(field.value_size);  // no conversion would replace this part
 }
 
-// Whether the field may keep the db form that was read with an unchanged value. It may if that shows as the
-// value, and if the value is a code that the present list lacks, which says nothing itself.
+// Returns whether the field may keep the db form that was read with an unchanged value. It may if that shows
+// as the value, and if the value is a code that the present list lacks, which says nothing itself.
 bool StandsForDbForm(const _FldS& field) {
   if (ShowsDbForm(field)) return true;
   WorkText value(field.db_size);

@@ -13,7 +13,7 @@ inline uint32_t RowsetLine(_GrpInstS* instance, uint32_t line) {
   return GinstGetTypeU(instance) == kVerticalInstance ? 0 : line;
 }
 
-// Whether the fields of the instance's group hold that line, which counts from 1.
+// Returns whether the fields of the instance's group hold that line, which counts from 1.
 inline bool IsInFields(_GrpInstS* instance, uint32_t line) {
   return GinstGetActiveGInstOfGInstH(instance) == instance && GinstGetCurLineU(instance) == line;
 }

@@ -165,7 +165,7 @@ void Complete(FieldDefinition& field, const DictionaryEntry& entry) {
   field.texts[kTitle1Text] = entry.title_1.Stored(), field.texts[kTitle2Text] = entry.title_2.Stored();
 }
 
-// All that only a module says about a field.
+// Returns all that only a module says about a field.
 FieldDefinition DefinitionOf(const ModuleRow& row) {
   FieldDefinition field;
   CopyCut(field.table, row.table.Trimmed());

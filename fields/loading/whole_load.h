@@ -1,5 +1,5 @@
-// One flag for a whole load, from the rights to the program's file. A local copy is trusted until its date
-// changes, so one that lacks something would keep the gap for all later starts.
+// Notes whether anything has failed in a whole load, from the rights to the program's file. A local copy is
+// trusted until its date changes, so one that lacks something would keep the gap for all later starts.
 #pragma once
 
 #include "zqkrnl/fldtypes.h"
@@ -18,9 +18,9 @@ class WholeLoad {
   static void Fail() { has_failed_ = true; }
   // Tells the user that a copy could not be written. No further one is tried, so he hears of it once.
   static void TellNotWritten(const char16_t* path);
-  // Whether a copy may be written under this date, which no later change may get as well. So it must be a
-  // valid date, and some seconds old: the clock of whoever makes a change may be behind, and his commit may
-  // wait.
+  // Returns whether a copy may be written under this date, which no later change may get as well. So it must
+  // be a valid date, and some seconds old: the clock of whoever makes a change may be behind, and his commit
+  // may wait.
   static bool AllowsCopyOf(const _DatePacketS& date);
   // Calls FilePropagateMVltThroughMPathF, unless something has failed in this load.
   static int32_t CopyToOtherFolders(const char16_t* name, const char16_t* folders, uint32_t from,

@@ -80,7 +80,7 @@ bool SetHolds(const char16_t* set, char16_t c) {
   return holds;
 }
 
-// Whether the set holds the character. A letter may change its case for that.
+// Returns whether the set holds the character. A letter may change its case for that.
 bool FitIntoSet(const char16_t* set, char16_t& c) {
   for (char16_t form : {c, platform::towupper(c), platform::towlower(c)}) {
     if (!SetHolds(set, form)) continue;

@@ -3,14 +3,14 @@
 
 #include "fields/masks/number_locale.h"
 
-// Whether the character may stand before decimals: the locale's separator may, and "." and "," where the
-// locale has no other use for them.
+// Returns whether the character may stand before decimals: the locale's separator may, and "." and "," where
+// the locale has no other use for them.
 bool IsDecimalSign(char16_t c, const NumberLocale& locale);
-// Whether the character may stand between thousands: the locale's separator and blanks may.
+// Returns whether the character may stand between thousands: the locale's separator and blanks may.
 bool IsThousandsSign(char16_t c, const NumberLocale& locale);
 
-// Whether the text is only digits, with a sign in front or none and at most one decimal sign. No reader can
-// take that for another number.
+// Returns whether the text is only digits, with a sign in front or none and at most one decimal sign. No
+// reader can take that for another number.
 bool IsPlainNumber(std::u16string_view text, char16_t decimal_sign);
 
 // Returns the number in program form, without the zeros that end its decimals; "12." keeps its point. The

@@ -142,25 +142,25 @@ std::vector<FieldRef> OutputsOf(_FVSqlS* statement_or_null, const char16_t* sql,
   return fields;
 }
 
-// Whether somebody has typed the value. Whoever has cleared a field has left it to the joins.
+// Returns whether somebody has typed the value. Whoever has cleared a field has left it to the joins.
 bool IsTyped(const _FldS& field) { return IsChangedByUser(field) && field.state & kValTypedOrLoaded; }
 
-// Whether an output keeps its value. What somebody has typed gives way only to a number that was typed after
-// it.
+// Returns whether an output keeps its value. What somebody has typed gives way only to a number that was
+// typed after it.
 bool IsKeptFrom(const _FldS& source, const _FldS& output, const JoinRun& run) {
   return IsTyped(output) && (run.is_of_group || !IsTyped(source));
 }
 
-// Whether a run that only shows names must leave the output alone: a column of the table, or a name that has
-// a join itself, which could fill the table.
+// Returns whether a run that only shows names must leave the output alone: a column of the table, or a name
+// that has a join itself, which could fill the table.
 bool MustWait(const _FldS& output, const JoinRun& run) {
   return run.only_names &&
          (!output.Has(kAttrNotInMainTable) || output.Has(kAttrJoin | kAttrJoinAfterValidation));
 }
 
-// Whether the join of a number may fill the output. A row that was read is completed, and not changed: the
-// price that it has kept may no longer be the product's. Fields outside the table show what belongs to the
-// number.
+// Returns whether the join of a number may fill the output. A row that was read is completed, and not
+// changed: the price that it has kept may no longer be the product's. Fields outside the table show what
+// belongs to the number.
 bool MayFill(_FldS& source, _FldS& output, const JoinRun& run) {
   if (MustWait(output, run)) return false;
   if (!FldIsPartOfMainTblB(&output)) return true;

@@ -32,7 +32,7 @@ constexpr uint32_t kTimeSeparatorIndex = 1;
 
 Slot SlotOf(_DatePacketS& packet) { return {&packet, kPacketSize, Content::kPacket}; }
 
-// Whether values of the type are texts, and the same in all three forms.
+// Returns whether values of the type are texts, and the same in all three forms.
 bool IsPlainText(uint32_t type) {
   const FieldType& row = TypeOf(type);
   return row.db_content == Content::kText && !row.Is(kKindMasked | kKindChoice) &&
@@ -66,7 +66,7 @@ bool ReadTime(Text text, _DatePacketS& packet) {
   return hour <= 23 && minute <= 59 && second <= 59;
 }
 
-// Whether the date can be shown. What may be typed is bounded more narrowly.
+// Returns whether the date can be shown. What may be typed is bounded more narrowly.
 bool CanBeShown(const _DatePacketS& packet) {
   using namespace std::chrono;
   return packet.year >= 1 && packet.year <= 9999 &&
@@ -223,8 +223,8 @@ void CopyRawData(const void* source, uint32_t source_size, void* buffer, uint64_
   memset(static_cast<uint8_t*>(buffer) + copied, 0, size - copied);
 }
 
-// Whether the db form tells more of the value than the text, whose list or mask may have changed since. A
-// number that its mask cannot show is blank there.
+// Returns whether the db form tells more of the value than the text, whose list or mask may have changed
+// since. A number that its mask cannot show is blank there.
 bool HasKeptDbForm(const _FldS& field) {
   if (!field.stored.KeepsDbForm()) return false;
   const bool is_blank = IsBlankValue(field, field.Value());

@@ -7,7 +7,7 @@ namespace {
 
 using Text = std::u16string_view;
 
-// Whether the mask takes the characters from that place on. Any place but a literal's may be empty.
+// Returns whether the mask takes the characters from that place on. Any place but a literal's may be empty.
 bool FitsUnderMask(Text characters, const char16_t* mask, size_t place) {
   return std::ranges::all_of(characters, [&](char16_t c) {
     const auto position = static_cast<uint32_t>(place++);

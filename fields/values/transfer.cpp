@@ -57,7 +57,7 @@ struct MadeDbForm {
 
 // ---- Plain texts
 
-// Whether both forms of the field are the same text.
+// Returns whether both forms of the field are the same text.
 bool HasOneForm(const _FldS& field) {
   const FieldType& type = field.Type();
   return !type.kinds && type.db_content == Content::kText && field.type != kFldFormattedString &&

@@ -14,7 +14,7 @@ class UnshownValues {
   ~UnshownValues();
   UnshownValues(const UnshownValues&) = delete;
 
-  // Whether the next value is described to the user. Of all but the first, only the number is told.
+  // Returns whether the next value is described to the user. Of all but the first, only the number is told.
   static bool IsNextTold() { return !current_ || current_->count_ == 0; }
   static void Tell(std::u16string message);
 

@@ -80,7 +80,7 @@ ResultCode PutScreenValue(_FldS& field, const char16_t* text) {
   return field.NewValue().Put(TrimRight(TextOrEmpty(text))) ? kSuccess : kValueTruncated;
 }
 
-// Whether the db form has room for what the field's mask shows of a number.
+// Returns whether the db form has room for what the field's mask shows of a number.
 bool FitsAsShown(const _FldS& field, WorkText& number) {
   if (number.Text().size() <= field.db_size) return true;
   WorkText shown(field.value_size);

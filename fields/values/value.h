@@ -59,7 +59,8 @@ inline ValueFormat FormatOf(const _FldS& field) {
           field.Has(kAttrRequired)};
 }
 
-// A caller's value, to be read only: a terminated text, or `bytes` of a packet or of raw data.
+// Returns a view of a caller's value, to be read only: a terminated text, or `bytes` of a packet or of raw
+// data.
 inline SlotView SourceSlot(const void* value, Content content = Content::kText, uint32_t bytes = 0) {
   const size_t width =
       content == Content::kText ? platform::wcslen(static_cast<const char16_t*>(value)) : bytes;
@@ -79,8 +80,8 @@ ResultCode ReadShownNumber(const char16_t* shown, const char16_t* mask, WorkText
 // Reads a number that the user may have typed: what the mask has written as above, all else as
 // ReadNumberAsWritten does. Returns kInvalidCharacter for what is no number.
 ResultCode ReadTypedNumber(const char16_t* typed, const char16_t* mask, char16_t* number, uint32_t length);
-// Whether the db form has room for the number that a screen form shows: its mask may have more, where sign
-// and point count too.
+// Returns whether the db form has room for the number that a screen form shows: its mask may have more, where
+// sign and point count too.
 bool HasRoomForShownNumber(const _FldS& field, const char16_t* shown);
 // A character that a number refuses stands in the text all the same, where the user sees it: what is left
 // without it might be another number. The validation then refuses the whole.
@@ -90,7 +91,7 @@ inline bool KeepsRefusedCharacter(const _FldS& field, ResultCode refusal) {
 // Returns a pasted text as the user would have typed it: a number without its currency and separators. In a
 // field of numbers, any other text is reported, and nothing of it may be put in.
 std::optional<std::u16string> AsTyped(WindowHandle window, _FldS& field, std::u16string_view pasted);
-// Whether the values of one go into the other as numbers.
+// Returns whether the values of one go into the other as numbers.
 inline bool AreBothNumbers(const _FldS& a, const _FldS& b) {
   return a.Type().Is(kKindMasked) && b.Type().Is(kKindMasked);
 }
@@ -157,9 +158,9 @@ void AnnounceNewValue(_FldS& field, uint32_t reason);
 
 // ---- The db form that a field keeps (field.h)
 
-// Has the field keep the db form of what its text means now. To be called before a mask, the list or the
-// flags of the field change: the text may then mean something else, or nothing. Returns false when the field
-// is gone.
+// Has the field keep the db form of what its text means now. Call this before a mask, the list or the flags
+// of the field change: the text may then mean something else, or nothing. Returns false when the field is
+// gone.
 bool KeepMeaning(_FldS& field);
 // Converts the field's db form as DbToScreen does. A number is shown as the row holds it, also where the db
 // form has less room than the display mask. Returns kInvalidValue where only another number could be shown.
@@ -172,17 +173,17 @@ std::optional<std::u16string> CodeInList(const _FldS& field, const SlotView& db)
 // whether it has changed. To be called for a value or a code that the list lacks, and before the list is
 // offered. A list that a caller has given stays. The field may be gone afterwards.
 bool MayHaveNewChoices(_FldS& field);
-// Whether the screen form alone would give the db form that the field keeps.
+// Returns whether the screen form alone would give the db form that the field keeps.
 bool SaysAll(const _FldS& field);
 // Keeps the db form as the whole value (KeepWhole), where it would not be written as it is otherwise.
 void KeepAsWhole(_FldS& field);
-// Whether the value is just what loading the db form gives.
+// Returns whether the value is just what loading the db form gives.
 bool ShowsDbForm(const _FldS& field);
 // Notes that the text shows its db form, though perhaps under a former mask or former flags, so that
 // IsOverwritten does not take it for another value.
 void NoteLook(_FldS& field);
-// Whether a host has written another value into the buffer of the screen form, which the db form doesn't
-// know.
+// Returns whether a host has written another value into the buffer of the screen form, which the db form
+// doesn't know.
 bool IsOverwritten(const _FldS& field);
 // Checks a screen form that may come from another locale, beside its db form, and makes it anew where it
 // means something else here.

@@ -57,7 +57,7 @@ void Unlink(_ListHeaderS* list, void* previous, void* item) {
 }
 
 // Finds the item before another one: null when that is the first. Returns false when the item is not in the
-// list. Where items have previous links, only its two neighbours are asked, which both must know it.
+// list. Where items have previous links, only its two neighbours are asked, and both must know it.
 bool FindPrevious(const _ListHeaderS* list, const void* item, void*& previous) {
   if (!item) return false;
   if (list->previous_link != kSinglyLinked) {

@@ -170,7 +170,7 @@ void MakeRoom(UndoBuffer& buffer, uint32_t end, uint32_t length) {
   while (buffer.count > 0 && Distance(buffer, end, buffer.first) < length) DropOldestRecord(buffer);
 }
 
-// Whether a record with `length` bytes of data leaves at least one byte of the ring free.
+// Returns whether a record with `length` bytes of data leaves at least one byte of the ring free.
 bool CanFit(const UndoBuffer& buffer, uint64_t length) { return length + kHeaderSize < buffer.ring_size; }
 
 // Finds where a part of the current record's data starts in the ring. `memory` is the caller's end of the

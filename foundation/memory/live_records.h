@@ -10,12 +10,12 @@
 // The tag that a record gets when it is destroyed.
 inline constexpr uint16_t kDeadTag = 0x2020;
 
-// Whether `size` bytes at the address may be written: inside a live block or an object of an exported class,
-// or in memory that the kernel's allocator never owned (the stack, a host's own records).
+// Returns whether `size` bytes at the address may be written: inside a live block or an object of an exported
+// class, or in memory that the kernel's allocator never owned (the stack, a host's own records).
 inline bool IsLive(const void* record, size_t size) { return !platform::IsBadWritePtr(record, size); }
 
-// Whether a live record with this tag lies at the address, which may be any number. The tag may be read from
-// a host's memory that holds no such record, or no longer, so sanitizers must not look at this.
+// Returns whether a live record with this tag lies at the address, which may be any number. The tag may be
+// read from a host's memory that holds no such record, or no longer, so sanitizers must not look at this.
 template <class Record, class Tag>
 __attribute__((no_sanitize("address", "thread", "vptr"))) bool HasTag(const void* address, Tag Record::*tag,
                                                                       std::type_identity_t<Tag> value) {
@@ -54,7 +54,7 @@ class Ref {
   uint64_t unique_id_ = 0;
 };
 
-// Memory for the objects of the exported classes, on a heap that knows which ones are alive. Any thread may
-// make and delete them.
+// These serve the objects of the exported classes with memory, on a heap that knows which ones are alive. Any
+// thread may make and delete them.
 void* NewRecordMemory(size_t size);  // throws std::bad_alloc
 void DeleteRecordMemory(void* memory) noexcept;

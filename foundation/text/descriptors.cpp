@@ -136,7 +136,7 @@ class Layout {
 
 // ---- Values
 
-// Numbers of 1, 2 or 4 bytes, the low byte first; a single byte has no sign.
+// These read and write a number of 1, 2 or 4 bytes, the low byte first; a single byte has no sign.
 int32_t LoadNumber(const uint8_t* place, uint32_t bytes) {
   int32_t number = 0;
   std::memcpy(&number, place, bytes);
@@ -157,7 +157,7 @@ void ReadAnsiText(const char* ansi, size_t most, char16_t* text, uint32_t size) 
   text[length] = 0;
 }
 
-// Whether hexadecimal text of this length gives a number of bytes that the member allows.
+// Returns whether hexadecimal text of this length gives a number of bytes that the member allows.
 bool FitsBytes(const Member& member, size_t length) { return length % 2 == 0 && member.Allows(length / 2); }
 
 ResultCode ReadMember(const Member& member, const uint8_t* place, char16_t* text, uint32_t size) {

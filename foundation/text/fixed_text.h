@@ -10,7 +10,7 @@
 
 inline constexpr char16_t kBlank = u' ';
 
-// Whether the character may stand between the words of a statement.
+// Returns whether the character may stand between the words of a statement.
 inline bool IsWhiteSpace(char16_t c) { return c == kBlank || c == u'\t' || c == u'\r' || c == u'\n'; }
 
 using platform::TextOrEmpty;

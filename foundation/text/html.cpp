@@ -96,7 +96,7 @@ bool IsXmlNameCharacter(char16_t character) {
 
 size_t PrefixLength(std::u16string_view name) { return name.find(u':') + 1; }
 
-// Whether no tag may hold this character, not even after its first one.
+// Returns whether no tag may hold this character, not even after its first one.
 bool IsForeignToTags(char16_t c) {
   if (c < 0x80) return !IsXmlNameCharacter(c) && c != u'-' && c != u'.' && c != u'$';
   constexpr char16_t kRanges[][2] = {{0x80, 0xB6},     {0xB8, 0xBF},     {0xD7, 0xD7},     {0xF7, 0xF7},

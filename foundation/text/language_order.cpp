@@ -80,7 +80,7 @@ constexpr std::array<Weights, 256> MakeWeights() {
 
 constexpr std::array<Weights, 256> kWeights = MakeWeights();
 
-// French letters beyond the first 256 characters.
+// Returns the weights of a French letter beyond the first 256 characters.
 constexpr Weights WeightsBeyond(char16_t c) {
   switch (c) {
     case u'Œ':
@@ -135,8 +135,8 @@ int32_t CompareSpecialCharacters(std::u16string_view a, std::u16string_view b) {
   }
 }
 
-// Whether the table lacks this letter, a Greek one for instance. Such letters sort as special characters, but
-// texts that differ in them are not equivalent.
+// Returns whether the table lacks this letter, a Greek one for instance. Such letters sort as special
+// characters, but texts that differ in them are not equivalent.
 bool IsForeignLetter(char16_t c) { return IsSpecial(c) && c >= kWeights.size() && platform::iswalpha(c); }
 
 int32_t CompareForeignLetters(std::u16string_view a, std::u16string_view b) {
@@ -177,7 +177,7 @@ int32_t CompareByCode(std::u16string_view a, std::u16string_view b, bool ignore_
   return difference != 0 ? Sign(difference) : Sign(static_cast<int64_t>(a.size() - b.size()));
 }
 
-// Whether a method means the French order in this program.
+// Returns whether a method means the French order in this program.
 bool IsFrenchOrder(uint32_t method, uint32_t place) {
   enum : uint32_t { kCodeOrder = 1, kFrenchOrder = 2 };
   if (method != kCompareByLanguage) return false;

@@ -18,7 +18,7 @@ std::u16string_view Start(const char16_t* text, uint32_t most) {
 
 std::u16string_view Trimmed(const char16_t* text) { return TrimRight(TextOrEmpty(text)); }
 
-// Whether a copy is possible: both texts are there, and room for the terminator.
+// Returns whether a copy is possible: both texts are there, and room for the terminator.
 bool CanCopy(const char16_t* source, const char16_t* destination, uint32_t size, uint16_t place) {
   if (source && destination && size > 0) [[likely]]
     return true;

@@ -33,7 +33,7 @@ class Nesting {
   uint32_t depth() const { return depth_; }
 
   void Pass(char16_t c) {
-    if (c > u')') return;  // so are nearly all characters
+    if (c > u')') return;  // true of nearly all characters
     if (c == u'"' && (flags_ & kSkipDoubleQuoted)) PassQuote(c);
     if (c == u'\'' && (flags_ & kSkipSingleQuoted)) PassQuote(c);
     if (quote_ != 0 || !(flags_ & kSkipParentheses)) return;

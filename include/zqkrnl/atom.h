@@ -8,7 +8,7 @@
 //   removed     only its module still knows it
 //
 // Texts that come back stay the atom's. A bad handle returns null, 0 or kBadHandle. A type above 5 is an
-// internal error and kBadParameter where a function answers a code.
+// internal error and kBadParameter where a function returns a code.
 #pragma once
 
 #include "zqkrnl/list.h"

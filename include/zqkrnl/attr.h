@@ -42,7 +42,7 @@ ZQ_API const char16_t* AttrGetValPsz(_AttrS* attribute);
 ZQ_API ResultCode AttrSetValF(_AttrS* attribute,
                               const char16_t* value);  // kOutOfMemory without memory: it is then empty
 
-// The objects of a script or automation world that stand for attributes (wrp.h).
+// These serve the objects that stand for attributes in scripts and automation (wrp.h).
 ZQ_API void AttrRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,
                                  WrapperFunc add_reference, WrapperFunc release);
 ZQ_API void* AttrGetWrapperObjP(_AttrS* attribute, uint32_t kind);

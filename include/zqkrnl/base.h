@@ -25,7 +25,7 @@ inline constexpr size_t kPathSize = kMostPathLength + 1;
 using WindowHandle = void*;
 using ModuleHandle = void*;
 
-// What the functions whose names end in F answer. The numbers are those that hosts, scripts and files know;
+// What the functions whose names end in F return. The numbers are those that hosts, scripts and files know;
 // the text of a code is string 11000 + code.
 using ResultCode = uint32_t;
 

@@ -11,7 +11,7 @@
 // argument.
 //
 // A value may be null (absent): an operation with a null operand returns 0 and gives null. A stored value may
-// be marked empty (not usable): it is written as an empty text, and operations answer kBadParameter.
+// be marked empty (not usable): it is written as an empty text, and operations return kBadParameter.
 //
 // `truncated` may be null. It is always written: 1 when digits other than 0 were dropped from the result,
 // whether it was then rounded up or not.

@@ -50,8 +50,8 @@ ZQ_API ResultCode CardDefCreateCardF(_ModuleS* module, const char16_t* name, uin
 ZQ_API _CardDefS* CardDefCloneCardF(_CardDefS* card, const char16_t* name, bool with_card_groups);
 // Deletes a card, unless it has instances. Returns kSuccess in any case.
 ZQ_API ResultCode CardDefDelCardF(_CardDefS* card);
-// Once all modules are loaded: binds the card groups to their field groups by name. A card that names a
-// missing group is shown to the user and deleted; the answer is then kNotFound.
+// Binds the card groups to their field groups by name, once all modules are loaded. A card that names a
+// missing group is shown to the user and deleted; the result is then kNotFound.
 ZQ_API ResultCode CardDefDelUnresolvedCardF();
 ZQ_API bool CardDefIsHndValidB(const void* card);
 
@@ -74,7 +74,8 @@ ZQ_API ResultCode CardDefSetClassNameF(_CardDefS* card, const char16_t* class_na
 ZQ_API _ListHeaderS* CardDefGetAttrListP(_CardDefS* card);
 ZQ_API _ModuleS* CardDefGetModuleH(_CardDefS* card);
 
-// What may be done with lines in those card groups that say nothing themselves. All is allowed at first.
+// These tell and set what may be done with lines in those card groups that say nothing themselves. All is
+// allowed at first.
 ZQ_API bool CardDefAllowInsertLineB(_CardDefS* card);
 ZQ_API bool CardDefAllowDeleteLineB(_CardDefS* card);
 ZQ_API bool CardDefAllowChangeLineB(_CardDefS* card);
@@ -101,7 +102,7 @@ ZQ_API bool CardDefIsAnyDelayCardGrpB(_CardDefS* card);  // one was ever made wi
 
 // A card's instances can read and write only after one of the first two functions was called. The first
 // builds all statements, the second empties them and leaves them to CardGrpSetSqlCmdF. Both return
-// kBadParameter for a card without root; building answers the builders' first failure (cardsql.h).
+// kBadParameter for a card without root; building returns the builders' first failure (cardsql.h).
 ZQ_API ResultCode CardDefBuildSqlCmdF(_CardDefS* card, bool qualify_columns);
 ZQ_API ResultCode CardDefEmptySqlCmdF(_CardDefS* card);
 ZQ_API bool CardDefIsSqlCmdBuiltB(_CardDefS* card);
@@ -294,7 +295,7 @@ ZQ_API ResultCode CardDefLoadFromUVltF(_ModuleS* module, _BufFileS* file);
 //
 // The subject is the card; without one the card group with all below it, `group` (unless null) taking the
 // place of its own field group; else the field group alone. Elements are named by the names, or by the class
-// and property names, behind a prefix for each kind. The sequence of a card group's lines is "seq" and the
+// and property names, after a prefix for each kind. The sequence of a card group's lines is "seq" and the
 // name of its line element.
 
 enum _XMLPrefixE : uint32_t {

@@ -7,7 +7,7 @@
 //   ... edit fields and lines ...
 //   if (CardInstIsModifiedB(order)) CardInstUpdateCardToDbF(order, true);
 //
-// A bad handle returns kBadHandle, null or false. Reading and writing answer kSqlCommandNotFound while the
+// A bad handle returns kBadHandle, null or false. Reading and writing return kSqlCommandNotFound while the
 // definition's statements are not built, and pass the codes of the group instances on (ginstdb.h). With
 // `show_errors` the user is told of a failure. The transaction is the caller's.
 #pragma once
@@ -31,10 +31,10 @@ ZQ_API bool CardInstIsHndValidB(const void* card);
 ZQ_API _CardDefS* CardInstGetCardDefH(_CardInstS* card);
 ZQ_API _GrpInstS* CardInstGetRootGInstH(_CardInstS* card);
 ZQ_API _CardInstS* CardInstGetNextCardInstH(_CardInstS* card);  // of the same definition
-// Returns whether reading the card leaves its delayed card groups out. On at first.
+// Returns whether reading the card leaves its delayed card groups out. It does at first.
 ZQ_API bool CardInstIsDelayReadingActiveB(_CardInstS* card);
 ZQ_API ResultCode CardInstSetDelayReadingModeF(_CardInstS* card, bool on);
-// Returns whether a save resets the line states, and a deletion empties the card. On at first.
+// Returns whether a save resets the line states, and a deletion empties the card. They do at first.
 ZQ_API bool CardInstIsAutoResetB(_CardInstS* card);
 ZQ_API ResultCode CardInstSetAutoResetF(_CardInstS* card, bool on);
 
@@ -73,7 +73,7 @@ ZQ_API ResultCode CardInstReadDelayCardF(_CardInstS* card, _GrpInstS* instance, 
                                          bool first_level);
 ZQ_API ResultCode CardInstReadDelayCardForAllLinesF(_CardInstS* card);
 
-// ---- Writing. The first three answer a failure, or the answer of an event that refused; either leaves the
+// ---- Writing. The first three return a failure, or the answer of an event that refused; either leaves the
 // line states as they are.
 //
 // THEY VALIDATE NO VALUE AND ASK FOR NO RIGHT. In a program, PrgExecRecordActionL does both for the record

@@ -21,8 +21,8 @@ struct _FVSqlS;
 
 // ---- The groups
 
-// Called when a program is loaded: runs CardBuildStdFldListsF, with `check` when the program manages records,
-// and then CardSetLstKeyFldF.
+// This is called when a program is loaded. It runs CardBuildStdFldListsF, with `check` when the program
+// manages records, and then CardSetLstKeyFldF.
 ZQ_API ResultCode CardChkStdGrpF(bool exit_on_error);
 // Notes the key fields and main-table fields of the groups. Returns kAlreadyShown after a message for an H
 // that has a key and no column and, with `check`, for a V without key or column.
@@ -30,7 +30,8 @@ ZQ_API ResultCode CardBuildStdFldListsF(bool check, bool exit_on_error);
 // Gives Lst the key fields of V. A missing Lst is made in the private module.
 ZQ_API ResultCode CardSetLstKeyFldF();
 ZQ_API ResultCode CardAddRowIdFldF();  // "$ROWID", the first field of Lst
-// Called at the start: decides how records are found again, makes the selection buffer and builds the texts.
+// This is called at the start. It decides how records are found again, makes the selection buffer and builds
+// the texts.
 ZQ_API void CardInitStdFormsV();
 ZQ_API bool CardIsAutoLstGrpB();  // Lst was made by CardSetLstKeyFldF
 ZQ_API bool CardIsRowIdModeB();

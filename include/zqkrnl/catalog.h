@@ -136,7 +136,7 @@ ZQ_API ResultCode EnvUpdateCatEntryF(int32_t descriptor, const _CatHeaderS* head
                                      uint32_t index);
 ZQ_API ResultCode EnvAppendCatEntryF(int32_t descriptor, _CatHeaderS* header, const _CatEntryS* entry);
 // Moves an entry to another place. The records between the two places move by one. Returns kBadParameter for
-// a place behind the last.
+// a place after the last.
 ZQ_API ResultCode EnvMoveCatEntryF(int32_t descriptor, uint32_t from, uint32_t to);
 ZQ_API ResultCode EnvRemoveAllCatEntryF(int32_t descriptor, _CatHeaderS* header);
 // Deletes an entry. Returns kNotFound when there is none of that name; kBadParameter for one of more than 16

@@ -1,5 +1,5 @@
 // Check-digit formulas: "@", then operands and operators in postfix order, on a stack of 64 signed 32-bit
-// numbers that wrap around. Blanks may stand anywhere behind the "@".
+// numbers that wrap around. Blanks may stand anywhere after the "@".
 //
 // Positions count in the value as it is shown, with the literals of its mask.
 //
@@ -22,8 +22,8 @@ inline constexpr ResultCode kCdnRejected = 1;
 // A faulty formula says nothing about the value. `error_index` (may be null; else 0) then points into it:
 //
 //   kCheckDigitMissingAt  no "@"                     0
-//   kCheckDigitNumeric    no digit in brackets       behind the opening bracket
-//   kCheckDigitCharacter  unknown character          behind it, or where a missing closing bracket belongs
+//   kCheckDigitNumeric    no digit in brackets       after the opening bracket
+//   kCheckDigitCharacter  unknown character          after it, or where a missing closing bracket belongs
 //   kCheckDigitRange      position out of range      the last character of the number
 //   kCheckDigitOverflow   stack full                 the operator or the closing bracket
 //   kCheckDigitUnderflow  stack empty                the operator or the formula's last character

@@ -3,7 +3,7 @@
 //   1=Y:Yes,2=N:No,"a,b":"In quotes, with "" for a quote"
 //
 // Entries are separated by a comma or a line end. Each has a *code*, which the user sees and types; before
-// "=" it may have a *value*, which the database stores, and behind ":" a *description*. A part keeps at most
+// "=" it may have a *value*, which the database stores, and after ":" a *description*. A part keeps at most
 // 240 characters (80 with bit 3 of COMPATIBILITYMODE) and no trailing blanks. Entries count from 0.
 //
 // The field type (fld.h) says what a field holds, and what the value of entry i is when it names none:
@@ -136,16 +136,17 @@ ZQ_API ResultCode ChoiceMergeChoiceListF(const char16_t* first, const char16_t* 
 
 // ---- The dialog, and lists from SQL
 
-// Lets the user change a screen value, which comes back padded: 0. When the user cancels or the dialog cannot
-// be made the value stays: -1, or 1 for the two multiple types. The title may be null.
+// Lets the user change a screen value, which comes back padded, and returns 0. When the user cancels or the
+// dialog cannot be made, the value stays, and the result is -1, or 1 for the two multiple types. The title
+// may be null.
 ZQ_API int32_t ChoiceOpenChoiceListDlgWithTitleF(WindowHandle parent, const char16_t* list, uint32_t type,
                                                  char16_t* screen_value, uint32_t length,
                                                  const char16_t* title);
 // Does the same over the window that owns the kernel's dialogs.
 ZQ_API int32_t ChoiceOpenChoiceListDlgF(const char16_t* list, uint32_t type, char16_t* screen_value,
                                         uint32_t length);
-// The procedures of the dialog for one entry and of that for several. They work only in the dialogs that
-// these two functions open.
+// These are the procedures of the dialog for one entry and of that for several. They work only in the dialogs
+// that these two functions open.
 ZQ_API int64_t ChoiceProcessSChoiceDlgMsgB(WindowHandle dialog, uint32_t message, uint64_t wparam,
                                            int64_t lparam);
 ZQ_API int64_t ChoiceProcessMChoiceDlgMsgB(WindowHandle dialog, uint32_t message, uint64_t wparam,

@@ -15,7 +15,7 @@
 // A connection of the type EntryPassword is read or changed with its password only, in any case of letters:
 // any other one returns kInvalidPassword after 100 ms.
 //
-// Other answers: kBadParameter for a bad argument or a missing secret, kNotFound for no such connection or
+// Other results: kBadParameter for a bad argument or a missing secret, kNotFound for no such connection or
 // member, kAlreadyExists when the name is taken, kNotSupported for a kind that cannot be written, kEndOfFile
 // when the catalog has no header, kInputOutputError when it cannot be written.
 #pragma once
@@ -128,6 +128,7 @@ ZQ_API ResultCode EnvAskConCatInfoF(WindowHandle owner, uint32_t language, const
 ZQ_API ResultCode EnvAskConnectInfoF(WindowHandle owner, uint32_t language, const char16_t* name,
                                      _CatEntryS* entry, const char16_t* password, uint32_t type_mask);
 
-// The procedures of the two dialogs. They do nothing for a window that the functions above have not opened.
+// These are the procedures of the two dialogs. They do nothing for a window that the functions above have not
+// opened.
 ZQ_API int64_t EnvAskPwdProcB(WindowHandle dialog, uint32_t message, uint64_t wparam, int64_t lparam);
 ZQ_API int64_t EnvSelectConnectProcB(WindowHandle dialog, uint32_t message, uint64_t wparam, int64_t lparam);

@@ -174,11 +174,11 @@ ZQ_API uint32_t CtlGetCtlStyleU(_CtlS* control);  // with the bits that its fiel
 ZQ_API ResultCode CtlGetOcxPropInfoF(_CtlS* control, uint32_t row, char16_t* name, uint32_t name_size,
                                      char16_t* value, uint32_t value_size);
 
-// The scripts' type of a hosted control, once the second function has found one for it.
+// The first returns the scripts' type of a hosted control, once the second has found one for it.
 ZQ_API const void* CtlGetUserDefTypeH(_CtlS* control);
 ZQ_API void CtlAttachAllCtlToUDTV();
 
-// The bank, 0 or 1, in which controls look for actions, blobs and atoms.
+// These set and return the bank, 0 or 1, in which controls look for actions, blobs and atoms.
 ZQ_API void CtlSetActiveBankV(uint32_t bank);
 ZQ_API uint32_t CtlGetActiveBankU();
 

@@ -8,8 +8,8 @@
 //
 //   WM_GETTEXT        the text with its literals, or "" while no editable position is filled
 //   WM_GETTEXTLENGTH  the number of positions, filled or not
-//   EM_LIMITTEXT      sets the number of positions; those behind the mask take any character
-//   EM_SETSEL         only with the focus; lparam is the last position selected, not the one behind it. One
+//   EM_LIMITTEXT      sets the number of positions; those after the mask take any character
+//   EM_SETSEL         only with the focus; lparam is the last position selected, not the one after it. One
 //                     less than wparam only moves the caret
 //   EM_GETSEL         the anchor (-1: none) and the moving end, in whichever order they lie
 //   EN_CHANGE         also follows the messages that set text, value, mask or length
@@ -27,7 +27,7 @@ enum _FmtMessageE : uint32_t {
   // bad mask leaves the text as it is, without a mask.
   kFmtSetMask = 2024,
   kFmtSetValue = 2025,        // lparam: the internal form
-  kFmtGetValue = 2026,        // wparam: size of the buffer, lparam: the buffer. Answers the length written
+  kFmtGetValue = 2026,        // wparam: size of the buffer, lparam: the buffer. Returns the length written
   kFmtGetValueLength = 2027,  // of the whole internal form
   kFmtGetCaret = 2028,
 
@@ -70,7 +70,7 @@ enum _FmtDateStyleE : uint32_t {
 enum _FmtTimeTextE : uint32_t {
   kFmtBeforeNoon = 0,  // the designators of a clock of twelve hours
   kFmtAfterNoon = 1,
-  kFmtTimeSuffix = 2,  // behind the time on a clock of 24 hours
+  kFmtTimeSuffix = 2,  // after the time on a clock of 24 hours
 };
 
 // ---- Functions

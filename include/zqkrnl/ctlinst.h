@@ -173,8 +173,8 @@ ZQ_API void CtlInstRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, Wra
 ZQ_API void* CtlGrpGetWrapperObjP(_GCtlInstS* set, uint32_t kind);
 ZQ_API void* CtlInstGetWrapperObjP(_CtlInstS* instance, uint32_t kind);
 
-// ---- Hosted controls. A notice shows in the place of each: the first three requests answer kNotFound, and
-// null. For a control of another type the answer is kBadParameter.
+// ---- Hosted controls. A notice shows in the place of each: the first three requests return kNotFound, and
+// null. For a control of another type they return kBadParameter.
 
 ZQ_API ResultCode CtlShowPropertyPagesF(WindowHandle parent, _CtlInstS* instance, uint64_t, uint64_t,
                                         uint64_t);
@@ -189,7 +189,7 @@ struct _CtlPointS {
 };
 ZQ_API _CtlInstS* CtlFindOCXCtlInstFromPointH(void* form, _CtlPointS point);
 
-// The stored state of a hosted control, which is kept as it is.
+// Returns the stored state of a hosted control, which is kept as it is.
 ZQ_API _PersItemS* CtlGetPersistenceH(_CtlS* control);
 ZQ_API bool CtlIsPersistenceDirtyB(_CtlInstS* instance, uint64_t, uint64_t, uint64_t);
 // Hands back the same item, or none for a control of another type.

@@ -95,7 +95,7 @@ ZQ_API bool DbConnIsNoRowOkB(_DbConnectS* connection);  // a join that finds no 
 ZQ_API bool DbConnIsWorkB(_DbConnectS* connection);  // uncommitted changes exist
 // After a failure the changes are still pending only while DbConnIsWorkB says so: the engine may have taken
 // them back, as on a full disk. A later commit then returns 0 and stores nothing of them. A lost connection
-// comes back at its next use; behind lost work it writes nothing until a commit, which fails, or a rollback.
+// comes back at its next use; after lost work it writes nothing until a commit, which fails, or a rollback.
 ZQ_API ResultCode DbConnCommitF(_DbConnectS* connection);
 ZQ_API ResultCode DbConnRollbackF(_DbConnectS* connection);
 ZQ_API void DbConnEndWorkV(_DbConnectS* connection);  // a unit of work is complete, committed or not
@@ -152,7 +152,7 @@ ZQ_API ResultCode DbBindF(_FVSqlS* cursor, const char16_t* name, uint32_t type, 
 ZQ_API ResultCode DbDefineF(_FVSqlS* cursor, uint32_t column, void* buffer, uint32_t width, uint32_t* length,
                             uint32_t type, uint32_t* indicator);
 ZQ_API ResultCode DbExecF(_FVSqlS* cursor);
-ZQ_API ResultCode DbFetchF(_FVSqlS* cursor);  // kNotFound behind the last row
+ZQ_API ResultCode DbFetchF(_FVSqlS* cursor);  // kNotFound after the last row
 ZQ_API uint32_t DbRowsU(_FVSqlS* cursor);     // rows changed, or fetched so far
 ZQ_API void DbReportV(_FVSqlS* cursor, ResultCode code, int32_t report);
 ZQ_API ResultCode DbCloseF(_FVSqlS* cursor);
@@ -228,7 +228,7 @@ ZQ_API ResultCode DbInBindFldF(_FVSqlS* statement, uint32_t input, _FldS* field)
 ZQ_API uint32_t DbOutCountU(_FVSqlS* statement);
 
 enum _DbOutKindE : uint32_t { kOutFree = 0, kOutBuffer = 1, kOutIntoField = 2, kOutNamedField = 3 };
-// Describes an output. `name` is the destination behind INTO, or an empty text. Output 0 is the first; after
+// Describes an output. `name` is the destination after INTO, or an empty text. Output 0 is the first; after
 // the last one it returns kBadParameter.
 ZQ_API ResultCode DbOutNameF(_FVSqlS* statement, uint32_t output, const char16_t** name, uint32_t* kind,
                              _FldS** field);

@@ -1,7 +1,7 @@
 // The desktop for hosts: a main window with a client window and a status bar, and the loop that serves them.
 //
-// A window belongs to the thread that made it. Null, stale and foreign handles and null records answer the
-// call's failure value: false, 0 or null.
+// A window belongs to the thread that made it. For null, stale and foreign handles and for null records a
+// call returns its failure value: false, 0 or null.
 //
 // The *main window* is a top-level window of a host's class that has no owner. When it is shown and there is
 // a display, it becomes a real window on the user's desktop (ZQ_VIEWER=0 forbids that). A process has one:

@@ -4,7 +4,7 @@
 
 #include "zqkrnl/base.h"
 
-// Texts are terminated inside their member, colours are 0x00BBGGRR. The comment behind a member is its key in
+// Texts are terminated inside their member, colours are 0x00BBGGRR. The comment after a member is its key in
 // the settings file.
 struct _EnvBlockS {
   uint32_t asynchronous;  // ASYNCMODE

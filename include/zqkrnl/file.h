@@ -37,7 +37,7 @@ ZQ_API void FileReadNByteV(_BufFileS* file, void* buffer, uint32_t size, uint32_
 // Reads in pieces of 32767 bytes, each of which reports its own failure.
 ZQ_API void FileReadNByteHugeV(_BufFileS* file, void* buffer, uint32_t size, uint32_t place);
 
-// After a read, a write goes on behind the last byte that was handed out. Inside a compressed block that
+// A write that follows a read goes on after the last byte that was handed out. Inside a compressed block that
 // can't be done: it is an internal error and returns kDestinationFull.
 ZQ_API ResultCode FileWriteNByteF(_BufFileS* file, const void* data, uint32_t size);
 ZQ_API ResultCode FileWriteNByteHugeF(_BufFileS* file, const void* data, uint32_t size);
@@ -54,7 +54,7 @@ ZQ_API char16_t* FileReadStrPsz(_BufFileS* file, char16_t* buffer, uint32_t most
 // Writes what waits in the buffer, or drops what is unread there.
 ZQ_API ResultCode FileFlushAndResetF(_BufFileS* file);
 
-// ---- Round the buffer and the compression. Each function empties the buffer first, and returns kBadHandle
+// ---- Past the buffer and the compression. Each function empties the buffer first, and returns kBadHandle
 // when that fails.
 
 ZQ_API ResultCode FileReadNUncompressedByteF(_BufFileS* file, void* buffer, uint32_t size);

@@ -108,14 +108,14 @@ struct _FileColBufS {
 
 enum : uint32_t { kRowsGoingOn = 1, kRowsDone = 2 };
 
-// Is called once before a save's query runs, and before each row of a restore.
+// This is called once before a save's query runs, and before each row of a restore.
 using FilePrepareFunc = ResultCode (*)(void* user, _FVSqlS* cursor, const char16_t* sql);
-// Is called for each row, which a save numbers from 1 and a restore from 0. Returning kRecordSkipped skips
-// the row.
+// This is called for each row, which a save numbers from 1 and a restore from 0. Returning kRecordSkipped
+// skips the row.
 using FileRowFunc = ResultCode (*)(void* user, uint32_t row, _ListHeaderS* values);
 using FileProgressFunc = ResultCode (*)(void* user, uint32_t rows, uint32_t phase);
-// Is called when a row was refused. What it returns replaces the error; with 0 the work goes on. For a row of
-// an array there are no values.
+// This is called when a row was refused. What it returns replaces the error; with 0 the work goes on. For a
+// row of an array there are no values.
 using FileErrorFunc = ResultCode (*)(ResultCode error, void* user, _FVSqlS* cursor, _ListHeaderS* values,
                                      const char16_t* sql);
 

@@ -1,4 +1,4 @@
-// Partition files: named sections, one behind the other, in a buffered file (file.h). The file's handle is
+// Partition files: named sections, one after the other, in a buffered file (file.h). The file's handle is
 // the caller's and outlives those of its sections, of which one at a time is in use.
 //
 // A name counts with its first 16 characters, without trailing blanks and without regard to case. A bad

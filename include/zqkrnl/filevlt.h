@@ -73,7 +73,7 @@ enum : int32_t {
 ZQ_API int32_t FileCopyFileF(const char16_t* source, const char16_t* destination, bool keep_date);
 
 enum : uint32_t { kPropagateDown = 0, kPropagateUp = 1 };
-// Copies a file, named as with `name_only`, from one folder to those behind or before it, which must have its
+// Copies a file, named as with `name_only`, from one folder to those after or before it, which must have its
 // sub-folders. Failures are shown and the work goes on, but for a few that end it quietly, such as
 // kCopyDestinationInUse. Returns the code of such a one, else 0 or kAlreadyShown for the last copy. Returns
 // kBufferTooShort when the source's path is longer than 255 characters.

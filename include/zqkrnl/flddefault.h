@@ -94,7 +94,7 @@ ZQ_API void FldOpenDefValFldListDlgV(const char16_t* group, WindowHandle notify_
 // Opens the editor of a field's method, unless the field has kAttrNoDefault. Saving keeps no user setting but
 // the two that it shows.
 ZQ_API void FldOpenDefValDlgV(WindowHandle parent, WindowHandle notify_window, _FldS* field);
-// The procedures of these dialogs. They return whether the message was handled.
+// These are the procedures of the dialogs. They return whether the message was handled.
 ZQ_API int64_t FldProcessDefValFldListDlgB(WindowHandle dialog, uint32_t message, uint64_t wparam,
                                            int64_t lparam);
 ZQ_API int64_t FldProcessDefValDlgB(WindowHandle dialog, uint32_t message, uint64_t wparam, int64_t lparam);

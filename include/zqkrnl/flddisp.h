@@ -6,7 +6,7 @@
 
 // Writes the text that shows a value, given in screen form. It is as long as the field's values may be, but
 // at most `length`, filled up with blanks, and without control characters. A simple choice has its
-// description one blank behind the display size, and ends with that. A password is all blanks. The buffer has
+// description one blank after the display size, and ends with that. A password is all blanks. The buffer has
 // room for length + 1 characters.
 ZQ_API ResultCode FldFmtValTxtF(_FldS* field, const char16_t* value, char16_t* buffer, uint32_t length);
 ZQ_API ResultCode FldGetFormattedValF(_FldS* field, char16_t* buffer, uint32_t length);  // of its own value

@@ -19,7 +19,7 @@ ZQ_API int64_t FldProcessMemoMsgL(WindowHandle window, uint32_t message, uint64_
 ZQ_API ResultCode FldOpenMemoInVsF(WindowHandle parent, _VsScrnS* form_screen, _FldS* field, uint32_t columns,
                                    uint32_t lines, _VsEdtS** editor);
 ZQ_API ResultCode FldCloseMemoF();  // kProgrammerRefused when it stays
-// The callbacks of that window.
+// These are the callbacks of that window.
 ZQ_API uint32_t FldFetchLinef(_VsEdtS* editor);
 ZQ_API uint32_t FldAskForTerminatef(_VsEdtS* editor);  // refuses a text that is too long, with a message
 ZQ_API void FldTerminateEditv(_VsEdtS* editor);        // stores a changed text and deletes the memo's screen

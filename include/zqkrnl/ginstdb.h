@@ -61,7 +61,7 @@ ZQ_API ResultCode GinstReadChildrenF(_GrpInstS* instance);
 // A write stops at the first failure or refusal, which is its *status*. Its *result* is the same, but 0 for a
 // refused event and for the codes that the application words itself: kInvalidValue, kProgrammerRefused,
 // kAlreadyExists, kReferentialIntegrity. So look at both. Changed or deleted lines of a list without a key
-// are kMissingArgument, unless the application's own statement names one of its fields behind WHERE.
+// are kMissingArgument, unless the application's own statement names one of its fields after WHERE.
 
 // These write with the statements of the instance's card group, and return kBadParameter without one.
 // `status` may be null. A line of a list whose row is not found because a part of its key is empty returns

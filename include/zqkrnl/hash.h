@@ -39,7 +39,7 @@ ZQ_API ResultCode HashListMoveItemAfterPosF(HashList* list, void* position, void
 ZQ_API ResultCode HashListSortF(HashList* list, ListCompareFunc compare, void*** array);
 ZQ_API ResultCode HashListIntoArrayF(HashList* list, void*** array);
 
-// Is called for each item. Returning anything but 0 stops the walk.
+// This is called for each item. Returning anything but 0 stops the walk.
 using HashArrayItemFunc = ResultCode (*)(void* item, uint32_t slot);
 
 ZQ_API HashArray* HashArrayCreateH(uint32_t initial_size, int32_t key_offset, bool ignore_case);

@@ -33,5 +33,5 @@ ZQ_API ResultCode HlpDispPrgHlpF(const void* object, const void* argument);
 ZQ_API void HlpOpenSysDlgV();
 ZQ_API void HlpOpenProcDlgV();
 
-// The procedure of both dialogs.
+// This is the procedure of both dialogs.
 ZQ_API int64_t HlpDlgProcB(WindowHandle dialog, uint32_t message, uint64_t wparam, int64_t lparam);

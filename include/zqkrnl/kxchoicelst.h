@@ -19,7 +19,7 @@ class ZQ_CLASS KXChoiceLst {
  public:
   KXChoiceLst();
   virtual ~KXChoiceLst();
-  // Is called when the data instance ends, while the object still works. Does nothing here.
+  // This is called when the data instance ends, while the object still works. It does nothing here.
   virtual void Detach();
   KXChoiceLst(const KXChoiceLst&) = delete;
   KXChoiceLst& operator=(const KXChoiceLst&) = delete;

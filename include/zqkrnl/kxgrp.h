@@ -184,9 +184,9 @@ class ZQ_CLASS KXGrp {
   const char16_t* CnvColNameToPhysPsz(const char16_t* table, const char16_t* column) const;
   const char16_t* CnvPhysToColNamePsz(const char16_t* physical) const;
   const char16_t* CnvPhysToColNamePsz(const char16_t* table, const char16_t* physical) const;
-  // Is called once the program's modules are loaded. For all groups it has the program know their joined
-  // tables, and finds the columns of their primary tables. Only with `from_repository` it reads those that
-  // the program does not know.
+  // This is called once the program's modules are loaded. For all groups it has the program know their joined
+  // tables, and finds the columns of their primary tables. It reads those that the program does not know only
+  // with `from_repository`.
   static void ResolveTblInfoV(bool from_repository);
 
   // Replaces the spicing by that of the text (spicing.h); an empty one leaves none. The flags go with the

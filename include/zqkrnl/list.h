@@ -14,7 +14,7 @@ using ListOrderFunc = bool (*)(const void* new_item, const void* existing_item);
 // Returns a negative number, 0 or a positive one, as the first item comes before, with or after the second.
 // Each argument is the address of a pointer to an item.
 using ListCompareFunc = int32_t (*)(const void* a, const void* b);
-// Is called for each item. Returning anything but 0 stops the walk. MemFreeF is such a function.
+// This is called for each item. Returning anything but 0 stops the walk. MemFreeF is such a function.
 using ListItemFunc = ResultCode (*)(void* item);
 
 // The head of a list. It lies inside the record that owns the list.
@@ -86,7 +86,7 @@ struct VarArray {
 
 inline constexpr uint32_t kNoPosition = 0xFFFFFFFF;
 
-// Is called for each item. Returning anything but 0 stops the walk.
+// This is called for each item. Returning anything but 0 stops the walk.
 using VarArrayItemFunc = ResultCode (*)(void* item, void* context);
 
 ZQ_API VarArray* VarArrayCreateH(uint32_t slots);

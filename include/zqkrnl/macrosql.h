@@ -61,8 +61,8 @@ ZQ_API int64_t MacroProcessIntDlgBoxMsgB(WindowHandle dialog, uint32_t message, 
                                          int64_t lparam);
 ZQ_API ResultCode MacroDescribeColumnsF(const char16_t* statement, _MacroIntS* query);
 
-// The callbacks of the window. A null window stands for the query that has none. The first returns 0 for a
-// line, once what ended the rows (kNotFound, or a failure), and from then on all bits set.
+// These are the callbacks of the window. A null window stands for the query that has none. The first returns
+// 0 for a line, once what ended the rows (kNotFound, or a failure), and from then on all bits set.
 ZQ_API uint32_t MacroGetNextLineU(_VsEdtS* window);
 ZQ_API void MacroCloseInterrogV(_VsEdtS* window);
 ZQ_API void MacroPutCellV(_MacroIntS* query, const char16_t* text, uint32_t width);

@@ -15,7 +15,7 @@
 //   (      negative numbers in parentheses; ")" means the same
 //   _x     the literal x                   blank  nothing
 //
-// "$", "%", "-" and "+" are shown in front of the number when they stand before the first "#", else behind
+// "$", "%", "-" and "+" are shown in front of the number when they stand before the first "#", else after
 // it. A mask has at most one point, one sign (by default a leading "-") and one currency or percent item.
 // Literals are for showing only: one that is a digit, "-" or "(" changes the number that is read back.
 //
@@ -28,7 +28,7 @@
 // ---- Masks
 
 ZQ_API ResultCode MaskValidNumMaskF(const char16_t* mask);  // kBadParameter for an invalid or missing mask
-// The display size: the width of the longest number, with its sign. Returns 0 for an invalid mask.
+// Returns the display size, which is the width of the longest number with its sign, or 0 for an invalid mask.
 ZQ_API uint32_t MaskComputeNumMaxSizeU(const char16_t* mask);
 ZQ_API ResultCode MaskGetAllSizeInfoF(const char16_t* mask, uint32_t* display_size, uint32_t* decimals);
 

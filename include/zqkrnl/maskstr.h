@@ -56,7 +56,7 @@ ZQ_API ResultCode MaskCnvFmtStrToIntF(const char16_t* displayed, char16_t* inter
 // Does the same for `count` characters from `start`; `internal` holds count + 1.
 ZQ_API ResultCode MaskCnvFmtSubStrToIntF(const char16_t* displayed, char16_t* internal, const char16_t* mask,
                                          uint32_t start, uint32_t count);
-// Writes the literals, `password` at every other position, and one more `password` behind the mask.
+// Writes the literals, `password` at every other position, and one more `password` after the mask.
 ZQ_API ResultCode MaskCnvFmtStrToPasswordF(char16_t* output, const char16_t* mask, uint32_t length,
                                            bool both_literals, char16_t password);
 // Writes the literals of both kinds and `fill` at every other position, up to a bad one. `size` counts the
@@ -78,7 +78,7 @@ ZQ_API int32_t MaskGetFirstValidPosI(const char16_t* mask);
 // Returns the mask's last editable position below `length`, or -1.
 ZQ_API int32_t MaskGetLastValidPosI(const char16_t* mask, uint32_t length);
 // Returns the mask's first editable position from `position` on. Without one it is position + 1 for a
-// position that lies behind the mask's end and below `length`, else the number of positions.
+// position that lies after the mask's end and below `length`, else the number of positions.
 ZQ_API int32_t MaskFindNextValidPosI(const char16_t* mask, uint32_t position, uint32_t length);
 // Returns the last editable position below `length` that holds no blank, also one past the mask; or -1.
 ZQ_API int32_t MaskFindLastNonBlankPosI(const char16_t* mask, const char16_t* displayed, uint32_t length);

@@ -6,7 +6,8 @@
 
 #include "zqkrnl/base.h"
 
-// Called before a box is shown. It returns 0 to suppress the box, and may write the answer that counts then.
+// This is called before a box is shown. It returns 0 to suppress the box, and may write the answer that
+// counts then.
 using MboxCallBack = int32_t (*)(uint32_t id, const char16_t* title, const char16_t* text, uint32_t style,
                                  uint32_t* answer);
 

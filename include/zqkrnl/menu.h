@@ -28,7 +28,7 @@ enum _MenuItemKindE : uint32_t {
 };
 
 inline constexpr uint32_t kMenuNewColumn = 1;              // flag of an item
-inline constexpr uint32_t kMenuLastPosition = 0xFFFFFFFF;  // for MenuAddItemF: behind all brothers
+inline constexpr uint32_t kMenuLastPosition = 0xFFFFFFFF;  // for MenuAddItemF: after all brothers
 
 inline constexpr char16_t kBarMenuName[] = u"$BAR_MENU";
 inline constexpr char16_t kChainMenuName[] = u"$MENU_PRG_CHAIN";

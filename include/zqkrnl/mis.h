@@ -93,6 +93,6 @@ ZQ_API bool MisIsOptDllPresentB(uint32_t bits);
 ZQ_API void MisProbeOptDllV();
 ZQ_API void MisInitAutoV();
 
-// Called when the library is loaded (reason 1) and unloaded (reason 0).
+// This is called when the library is loaded (reason 1) and unloaded (reason 0).
 ZQ_API bool DllMain(ModuleHandle kernel, uint32_t reason, void* reserved);
 ZQ_API void MisInitLocksV();  // does nothing: the locks are there from the start

@@ -91,8 +91,8 @@ ZQ_API void* ModGetWrapperObjP(_ModuleS* module, uint32_t kind);
 // ---- Loading
 //
 // A module's objects come from its local file (filevlt.h) when one of the folders has one of the module's
-// date. Else they come from the repository, and the file is written for the next start. Returns kAlreadyShown
-// also stands for a load that the user has cancelled.
+// date. Else they come from the repository, and the file is written for the next start. The result
+// kAlreadyShown also stands for a load that the user has cancelled.
 
 // The first two load the list of a program's modules, and all their objects. The second takes the list from a
 // program's file, where the third has put it.

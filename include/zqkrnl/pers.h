@@ -13,9 +13,9 @@
 //   kPersProgram       any                     the program's file
 //
 // Walks see the newest item first. Sizes count bytes. A bad item returns kBadHandle, and so does a call
-// without a data instance. Transactions round the repository's writes are the caller's. Who saves for a
-// company or for everybody dates the program (PrgChgPrgLastModifDateF): the next start takes its file
-// otherwise, without them.
+// without a data instance. Transactions around the repository's writes are the caller's. Whoever saves for a
+// company or for everybody must date the program (PrgChgPrgLastModifDateF): otherwise the next start takes
+// its old file, without these items.
 #pragma once
 
 #include "zqkrnl/base.h"
@@ -91,7 +91,7 @@ ZQ_API ResultCode PersGetPersistenceF(_PersItemS* item, const void** data, uint3
 // Copies the user data into a buffer that holds all of it: ask for the size with a null buffer first.
 ZQ_API ResultCode PersGetUserDataF(_PersItemS* item, void* buffer, uint32_t* size);
 
-// ---- Sections of a local file, round its compression
+// ---- Sections of a local file, which are never compressed
 
 // Writes the items of the category, and of that user data when there is any. Of the tool formats,
 // kPersWorkstation and kPersUser write their own, and any other level all the rest. Returns kDestinationFull
@@ -111,7 +111,7 @@ ZQ_API void PersToolFormatHookV();  // does nothing
 // folder, that of the user ("UsrCfg") in all.
 
 // Writes "...\PROGRAM_USER.SFM", for kPersWorkstation "...\PROGRAM_USER_CONSOLE.SFM"; `path` has room for
-// kPathSize characters. What the system's folder lacks of its name stands behind the program's, as in
+// kPathSize characters. What the system's folder lacks of its name stands after the program's, as in
 // "PROGRAM.X_USER.SFM". The path is empty when there is no such folder or name.
 ZQ_API void PersBuildLocalFileNameV(const char16_t* system, const char16_t* program, uint32_t folder,
                                     uint32_t level, bool name_only, char16_t* path);

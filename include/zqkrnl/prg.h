@@ -1,5 +1,5 @@
 // The running program of the calling thread's data instance: what it is, its modes, its error list and its
-// transactions. Before a start, and without a data instance, getters answer null, 0 or an empty text and
+// transactions. Before a start, and without a data instance, getters return null, 0 or an empty text and
 // setters do nothing. Texts stay the kernel's.
 #pragma once
 
@@ -40,7 +40,7 @@ ZQ_API void PrgSetExitCodeVarV(int32_t* variable);
 ZQ_API void PrgSetExitCodeV(int32_t code);
 ZQ_API int32_t PrgGetExitCodeI();  // 99 without a data instance, -1 without a variable
 ZQ_API uint32_t
-PrgSetLoginOptionU(uint32_t option);  // flags of the login dialog, at first 15; answers the former
+PrgSetLoginOptionU(uint32_t option);  // flags of the login dialog, at first 15; returns the former
 ZQ_API uint32_t PrgGetLoginOptionU();
 
 // ---- The start
@@ -74,7 +74,7 @@ ZQ_API uint32_t PrgGetPrgIdU();
 ZQ_API const char16_t* PrgGetSysNamePsz();  // null before a start
 ZQ_API const char16_t* PrgGetNamePsz();     // likewise
 ZQ_API const char16_t* PrgGetCmdLinePsz();
-// When the data instance began: steps of 100 nanoseconds since 1601, UTC.
+// Returns when the data instance began, in steps of 100 nanoseconds since 1601, UTC.
 ZQ_API const uint64_t* PrgGetInstanceCreationTimePt();
 // Returns whether the repository still holds the program as it was at the start. It returns true also when
 // the program's date was not read then.
@@ -90,7 +90,7 @@ ZQ_API const char16_t* PrgGetAuthorNamePsz();
 ZQ_API const char16_t* PrgGetVersionPsz();
 ZQ_API const _DatePacketS* PrgGetCreationDateP();
 ZQ_API const _DatePacketS* PrgGetLastModifDateP();
-// The groups of the record form, the list form, reports and the selection buffer.
+// These return the names of the groups of the record form, the list form, reports and the selection buffer.
 ZQ_API const char16_t* PrgGetStdVGrpNamePsz();
 ZQ_API const char16_t* PrgGetStdHGrpNamePsz();
 ZQ_API const char16_t* PrgGetStdPGrpNamePsz();
@@ -155,7 +155,7 @@ ZQ_API KXError* PrgAddVAErrWithResH(ModuleHandle module, uint32_t message, int32
 ZQ_API KXError* PrgAddPrgErrParamH(ModuleHandle module, uint32_t message, int32_t number, uint32_t level,
                                    const char16_t* source, int32_t object_type, void* object,
                                    va_list arguments);
-// A flag that is kept for the host.
+// These return and set a flag that is kept for the host.
 ZQ_API bool PrgIsErrorLoggedSinceResetB();
 ZQ_API void PrgSetErrorLoggedSinceResetV(bool logged);
 

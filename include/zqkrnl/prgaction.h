@@ -133,7 +133,7 @@ ZQ_API void PrgChgSysMenuV();  // adds "About" to the system menu of the main wi
 
 inline constexpr int64_t kPrgActionUndone = -1;
 // Runs a record action without its two events. Insert, update and delete write the record with its lines or
-// nothing at all, and answer 0 or:
+// nothing at all, and return 0 or:
 //
 //   kInvalidValue        a field is not valid, and has the focus; kAlreadyShown for one of the list form
 //   kNotFound            no record is selected, nothing has changed, or the record to delete is gone
@@ -146,26 +146,26 @@ ZQ_API int64_t PrgExecRecordActionL(uint32_t id);
 // Returns how many of record and lines hold changes, as kEventChangeCheck answers it. `except` may be null;
 // it does not count, and is marked as changed afterwards.
 ZQ_API uint32_t PrgChkIfAnyChgF(_FldS* except, uint64_t argument);
-// Called before a record is left: asks what to do with its changes, saves them if so, and commits what is
-// pending. Returns 0 to go on, kAlreadyShown to stay. A user who may not save it is not asked: he has read in
-// the status bar that he types in vain.
+// This is called before a record is left. It asks what to do with the changes, saves them if so, and commits
+// what is pending. Returns 0 to go on, kAlreadyShown to stay. A user who may not save it is not asked: he has
+// read in the status bar that he types in vain.
 ZQ_API ResultCode PrgChkBeforeCardChgF(_FldS* except);
-// Called after the current record was deleted: takes it out of the selection buffer and ends the data
-// transaction. With `ask` the user may undo both. The next record is shown.
+// This is called after the current record was deleted. It takes the record out of the selection buffer and
+// ends the data transaction. With `ask` the user may undo both. The next record is shown.
 ZQ_API void PrgRemoveCardFromSelBufV(bool ask);
 // Shows "Record 3 of 10" by the atom "$NLL", in the status bar and as the title of the selection buffer.
 ZQ_API void PrgUpdateSBoxTitleV();
 
 // ---- The main window
 
-// The procedure of the main window, for all that the host doesn't handle itself. It passes on what the
-// program needs to hear, each message to its function below, and the rest to WutDefWindowProcL. WM_CLOSE asks
-// PrgCloseB.
+// This is the procedure of the main window, for all that the host doesn't handle itself. It passes on what
+// the program needs to hear, each message to its function below, and the rest to WutDefWindowProcL. WM_CLOSE
+// asks PrgCloseB.
 ZQ_API int64_t PrgMainWindowProcL(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam);
-// The loop of a main window with that procedure: it ends when the program has agreed to close.
+// Runs the loop of a main window with that procedure, until the program has agreed to close.
 ZQ_API void PrgServeUserV();
 
-// The functions for single messages. The host answers what these answer.
+// These functions are for single messages. The host's window procedure returns what they return.
 
 // Enables what can be done now; loads the chain menu when it first opens.
 ZQ_API void PrgOnInitMenuPopupV(WindowHandle window, void* menu);

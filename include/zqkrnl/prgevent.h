@@ -66,7 +66,7 @@ enum _PrgEventE : uint32_t {
   kEventAnswersArgument = 1223,  // standard answer: the argument
 };
 
-// A number as the object or argument of an event.
+// Returns a number in the form that the object or argument of an event has.
 inline const void* EventNumber(uint64_t number) { return reinterpret_cast<const void*>(number); }
 
 // Raises an event, and returns the answer of the dispatch handler; with kBatchNoInterface that is always
@@ -80,8 +80,8 @@ using PrgEventHandler = void (*)(uint32_t event, void* object, void* argument, u
 // scripts run through it.
 ZQ_API PrgEventHandler PrgRegisterEventHandlerP(PrgEventHandler handler);
 
-// The standard dispatch handler. It takes the standard answer, asks the registered handler, and then does
-// what is usual.
+// This is the standard dispatch handler. It takes the standard answer, asks the registered handler, and then
+// does what is usual.
 ZQ_API uint64_t PrgDefEventHandlerUl(uint32_t event, const void* object, const void* argument);
 using PrgDispatchHandler = uint64_t (*)(uint32_t event, const void* object, const void* argument);
 // Puts another one in its place (null: the standard one again) and returns the former.

@@ -18,7 +18,8 @@ ZQ_API int32_t PrgGetStdVFormSizeI();
 ZQ_API void PrgSetStdVFormSizeV(int32_t share);  // holds from the next resizing on
 ZQ_API void PrgResizeAllFormsV(int32_t record_share);
 ZQ_API void PrgComputeStdFormSizeV(int32_t pixels_down);  // the user has moved the split
-// Called after a record was written: its key is remembered, and its values count as unchanged and valid.
+// This is called after a record was written. It remembers the key, and the values count as unchanged and
+// valid.
 ZQ_API void PrgResetStdVStateV();
 
 // ---- The progress monitor

@@ -53,5 +53,5 @@ inline constexpr uint32_t kChainWithoutClose = 128;  // the host closes this pro
 // `target` is "SYSTEM,PROGRAM". Returns kFileNotFound without one, kBadParameter for a bad one,
 // kProtectionViolation without the right.
 ZQ_API ResultCode PrgChainPrgF(const char16_t* target, uint32_t access_category, uint32_t flags);
-// Goes on to the program that the process's command line names behind "/PRG:" or "/DLL:", else to this one.
+// Goes on to the program that the process's command line names after "/PRG:" or "/DLL:", else to this one.
 ZQ_API ResultCode PrgRestartPrgF();

@@ -110,9 +110,9 @@ ZQ_API bool ProtIsRoleAssignedB(_ProfileS* profile, const char16_t* system, cons
 
 // ---- Passwords
 //
-// At most 38 characters up to U+00FF, compared without regard to case. They are stored enciphered with the
-// secret PasswordKey; what needs it returns kBadParameter without it. A user without a password needs none.
-// Returns kNotFound for an unknown user, kAlreadyShown for a failure of the database.
+// Passwords have at most 38 characters up to U+00FF, and are compared without regard to case. They are stored
+// enciphered with the secret PasswordKey; what needs it returns kBadParameter without it. A user without a
+// password needs none. Returns kNotFound for an unknown user, kAlreadyShown for a failure of the database.
 
 inline constexpr uint32_t kStoredPasswordSize = 40;
 

@@ -15,14 +15,15 @@
 struct _CtlS;
 
 // Makes a logical unit one pixel of the screen, puts the origin at (x - origin_x, y - origin_y), and clips to
-// the area from (x, y) to the margins, or to a width and height that are not 0. All in the device's units.
+// the area from (x, y) to the margins, or to a width and height that are not 0. All of these count in the
+// device's units.
 ZQ_API void PrtSetDrawMappingModeV(void* context, int32_t origin_x, int32_t origin_y, int32_t x, int32_t y,
                                    int32_t width, int32_t height, int32_t right_margin,
                                    int32_t bottom_margin);
 
 // Draws one control of a form, at its place in `parent` plus the offsets. Without `scroll_bars` the text
-// takes their room. Returns whether the context is left as it was; for a control that is not visible, its
-// style.
+// takes their room. Returns whether the context is left as it was; for a control that is not visible, returns
+// its style.
 ZQ_API uint32_t PrtDrawAllGrpCtlV(WindowHandle parent, _CtlS* control, WindowHandle window, void* context,
                                   int32_t x_offset, int32_t y_offset, bool scroll_bars);
 // Draws any window, visible or not, with its scroll bars.

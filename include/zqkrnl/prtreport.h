@@ -37,7 +37,7 @@ ZQ_API uint64_t PrtPrintIMPRowV();                                     // the pr
 // Places the visible fields side by side (those of the list form are only measured). Returns the width + 1.
 ZQ_API int32_t PrtSetGrpColPosI(const char16_t* group);
 ZQ_API void PrtPrintColHeaderV(const char16_t* group);
-ZQ_API void PrtPrintBarV();  // those of the print group
+ZQ_API void PrtPrintBarV();  // the column titles of the print group
 // Ends the page, and returns true, when so many more lines would not fit above its footer.
 ZQ_API bool PrtSkipPageIfEndOfVPPB(uint32_t lines);
-ZQ_API int32_t PrtTriggerOldPrtEventN(uint32_t phase);  // for the print group; answers the largest answer
+ZQ_API int32_t PrtTriggerOldPrtEventN(uint32_t phase);  // for the print group; returns the largest answer

@@ -10,12 +10,12 @@
 struct _RegExpS;
 
 // Compiles a pattern. Returns null, without a message, for one that does not compile, and without memory.
-// With `multi_line`, "^" and "$" also match behind and before a line feed. The handle is the caller's, for
+// With `multi_line`, "^" and "$" also match after and before a line feed. The handle is the caller's, for
 // the calling thread and its data instance, until RegExpFreeV.
 ZQ_API _RegExpS* RegExpCompileExpH(const char16_t* pattern, bool ignore_case, bool multi_line);
 
 // Searches `length` characters (or kToTerminator). Returns 1 with the match's first character in `start` and
-// the one behind its last in `end`; 0 without a match; -1 for a bad handle, a missing text or a failure.
+// the one after its last in `end`; 0 without a match; -1 for a bad handle, a missing text or a failure.
 // `start` and `end` may be null; without a match they hold -1.
 ZQ_API int32_t RegExpExecI(_RegExpS* expression, const char16_t* text, uint32_t length, int32_t* start,
                            int32_t* end);

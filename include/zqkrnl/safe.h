@@ -1,7 +1,7 @@
 // Internal errors: reports of what should not happen, names of source modules, checks of what callers hand
 // in.
 //
-// The place of an error is (source module << 16) | number. A report that answers non-zero asks its caller to
+// The place of an error is (source module << 16) | number. A report that returns non-zero asks its caller to
 // break into the debugger.
 #pragma once
 
@@ -27,7 +27,7 @@ ZQ_API void SafeUnregisterModuleV();                        // does nothing
 ZQ_API const char16_t* SafeGetModNamePsz(uint16_t module);  // "UNKNOWN" for an id without name
 ZQ_API uint16_t SafeFindModIdUn(const char16_t* name);      // 0 when absent
 
-// Ends the process with the program's exit code; with this flag without ending the data instance first.
+// Ends the process with the program's exit code; with this flag the data instance is not ended first.
 inline constexpr uint32_t kExitWithoutCleanUp = 64;
 ZQ_API void SafeEmergencyExitV(uint32_t flag);
 

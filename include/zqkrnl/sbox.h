@@ -5,7 +5,7 @@
 // line raise kEventBeforeRowChange and kEventRowChanged, and thus read the record.
 //
 // A *packed row* is the screen forms of all fields in their order, each padded to its size, with nothing
-// between or behind them.
+// between or after them.
 #pragma once
 
 #include "zqkrnl/base.h"

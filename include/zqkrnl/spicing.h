@@ -1,5 +1,5 @@
 // SQL spicing: what a field group adds to the statements that are made for it. The group owns all of it
-// (KXGrp::GetSqlSpicingInfoPt). Each record is one kernel block with its texts behind it; lists are singly
+// (KXGrp::GetSqlSpicingInfoPt). Each record is one kernel block with its texts after it; lists are singly
 // linked and keep the order of the definition.
 //
 // Developers write it as XML. The root has any name; the statements (SelectCmd, InsertCmd, UpdateCmd,

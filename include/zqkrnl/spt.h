@@ -3,7 +3,7 @@
 // before a program is loaded. Without one, every script counts as a compile error.
 //
 // A script named "$" and an event ("$FLDANSCHG", or "$EVENT1170" for one without a name) handles that event:
-// everywhere, or with ".GROUP" or ".GROUP.FIELD" behind it only where its object lies. Scripts run from the
+// everywhere, or with ".GROUP" or ".GROUP.FIELD" after it only where its object lies. Scripts run from the
 // narrowest place to the widest until one changes the standard answer. The handler that the program had
 // registered (prg.h) is called after them in every case, and has the last word.
 //

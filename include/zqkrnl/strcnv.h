@@ -30,7 +30,7 @@ ZQ_API uint32_t StrCnvUTF16ToUTF8U(const char16_t* text, uint32_t length, char* 
 ZQ_API ResultCode StrCnvUnicodeToAnsiF(const char16_t* text, uint32_t length, char* buffer);
 ZQ_API uint32_t StrCnvAnsiToUnicodeV(const char* ansi, uint32_t length, char16_t* buffer);  // units written
 
-// The block holds a zero byte behind the text, which `size` counts; length 0 gives that byte alone.
+// The block holds a zero byte after the text, which `size` counts; length 0 gives that byte alone.
 // Here kToTerminator converts an ANSI text up to its terminator, and a UTF-8 text through it.
 ZQ_API char* StrCnvAnsiToUTF8Psz(const char* ansi, uint32_t length, uint32_t* size);
 ZQ_API char* StrCnvUTF8ToAnsiPsz(const char* utf8, uint32_t length, uint32_t* size);

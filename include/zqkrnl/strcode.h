@@ -24,11 +24,11 @@ ZQ_API void StrCnvToBase32V(const uint8_t* bytes, char16_t* text, uint32_t chara
 // Reads such a text, in capitals or not. Returns -1 for another character.
 ZQ_API int32_t StrCnvFromBase32F(const char16_t* text, uint8_t* bytes, uint32_t characters);
 
-// ---- Base64, padded. Without a buffer both answer only the size of the result.
+// ---- Base64, padded. Without a buffer both only return the size of the result.
 
 inline constexpr uint32_t kNotBase64 = 0xFFFFFFFF;
 
-// Returns the length, behind which a terminator is written, or 0 when a u32 cannot hold it.
+// Returns the length, after which a terminator is written, or 0 when a u32 cannot hold it.
 ZQ_API uint32_t StrCnvToBase64U(const uint8_t* bytes, uint32_t count, char16_t* text);
 // Returns the number of bytes, or kNotBase64. White space is allowed.
 ZQ_API uint32_t StrCnvFromBase64U(const char16_t* text, uint8_t* bytes);

@@ -46,7 +46,7 @@ ZQ_API ResultCode StrGetStructMemberF(const void* record, uint32_t count, const 
 
 // Changes members of a record, all or none. Without `value_names` the values are those of all members but the
 // fixed ones, in their order. When every named member gets a value the whole record is made anew. Returns
-// kNotFound for an unknown name, kBadRecord for a bad descriptor or one behind the end of the record,
+// kNotFound for an unknown name, kBadRecord for a bad descriptor or one after the end of the record,
 // kBadParameter for a bad value. `failed` gets the number of that value, else -1.
 ZQ_API ResultCode StrUpdateStructMemberF(void* record, uint32_t record_size, uint32_t count,
                                          const char16_t* const* names, const char16_t* const* descriptors,

@@ -3,7 +3,7 @@
 
 #include "zqkrnl/base.h"
 
-// ---- HTML. Writers with a null output only answer the length, so a first call tells the room needed.
+// ---- HTML. Writers with a null output only return the length, so a first call tells the room needed.
 
 // Returns the entity of a character, or the buffer (2 characters) with the character itself.
 ZQ_API const char16_t* StrCnvChrToHtmlPsz(char16_t character, char16_t* buffer);

@@ -20,7 +20,7 @@ ZQ_API double StrCnvAsciiToDblD(const char16_t* text);
 
 // ---- Number texts
 
-// Returns whether the text holds digits behind an optional "-", and then blanks only. An empty text is an
+// Returns whether the text holds digits after an optional "-", and then blanks only. An empty text is an
 // integer, too.
 ZQ_API bool StrIsIntegerB(const char16_t* text);
 // "12.500" becomes "12.5", "12.000" becomes "12", "1.50 kg" becomes "1.5".

@@ -17,7 +17,7 @@ ZQ_API uint32_t StrDquoteGetNbOfSubStrU(const char16_t* text, const char16_t* se
 // when the text has fewer arguments.
 ZQ_API int32_t StrDquoteExtractNArgF(const char16_t* text, const char16_t* separator, uint32_t number,
                                      char16_t* buffer, uint32_t length);
-// Takes the position behind an opening parenthesis, and returns the one behind the parenthesis that closes
+// Takes the position after an opening parenthesis, and returns the one after the parenthesis that closes
 // it, or the length of the text when nothing does. Single-quoted parts are passed over.
 ZQ_API uint32_t StrSQuoteFindMatchCloseParPosU(const char16_t* text, uint32_t position);
 
@@ -32,7 +32,7 @@ enum : uint32_t {
   kBeforeWhiteSpace = 32,  // never true at its end
 };
 
-// Returns where the keyword begins or, with `want_end`, the place behind it; null when it is absent.
+// Returns where the keyword begins or, with `want_end`, the place after it; null when it is absent.
 ZQ_API const char16_t* StrFindKeywordPsz(const char16_t* text, uint32_t want_end, const char16_t* keyword,
                                          uint32_t flags);
 // Returns the first of these places for `count` pairs of a keyword and its flags. `index` may be null; it

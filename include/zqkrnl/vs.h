@@ -91,7 +91,7 @@ ZQ_API ResultCode VsCnvPixToChrPosF(_VsScrnS* screen, int32_t x, int32_t y, int3
 
 ZQ_API ResultCode VsGetCursPosF(_VsScrnS* screen, uint32_t* column, uint32_t* line);
 ZQ_API ResultCode VsSetCursPosF(_VsScrnS* screen, uint32_t column, uint32_t line);  // kBadPosition outside
-ZQ_API ResultCode VsAdvanceCursPosF(_VsScrnS* screen);  // behind the last column: a new line
+ZQ_API ResultCode VsAdvanceCursPosF(_VsScrnS* screen);  // after the last column: a new line
 ZQ_API ResultCode VsNewLineF(_VsScrnS* screen);
 // The colours hold for what is written from now on. What is no _VsColorE gives kBadParameter.
 ZQ_API ResultCode VsGetFGndColorF(_VsScrnS* screen, uint32_t* color);
@@ -149,13 +149,13 @@ ZQ_API ResultCode VsGetOvlPosF(_VsScrnS* screen, uint32_t* lines_above);
 
 // ---- The whole text. Reading leaves the screen where it shows the line that was read last.
 
-ZQ_API ResultCode VsGetNbOfLineF(_VsScrnS* screen, uint32_t* count);  // without the empty ones behind its end
+ZQ_API ResultCode VsGetNbOfLineF(_VsScrnS* screen, uint32_t* count);  // without the empty ones after its end
 // Empty lines *on* the screen count nothing, so this is not the room that VsGetVsTxtF needs.
 ZQ_API ResultCode VsComputeTxtSizeF(_VsScrnS* screen, uint32_t line_end_length, uint32_t* length);
 // Copies a line without trailing blanks; the buffer has room for columns + 1. Returns kBadParameter when the
 // text has no such line.
 ZQ_API ResultCode VsGetLineTxtF(_VsScrnS* screen, uint32_t line, char16_t* buffer);
-// Copies every line with a CR behind it. With kBufferTooShort the buffer holds what fits, terminated.
+// Copies every line with a CR after it. With kBufferTooShort the buffer holds what fits, terminated.
 ZQ_API ResultCode VsGetVsTxtF(_VsScrnS* screen, char16_t* buffer, uint32_t size);
 
 // ---- Painting
@@ -185,7 +185,7 @@ ZQ_API ResultCode VsResetSelectAreaF(_VsScrnS* screen);
 
 // Returns kNotFound when there is nothing to copy or paste, kInUse when the clipboard cannot be opened.
 ZQ_API ResultCode VsCopyToClipboardF(_VsScrnS* screen);
-// Pastes. The rest of the cursor's line comes behind the pasted text, with `insert` or without. What is too
+// Pastes. The rest of the cursor's line comes after the pasted text, with `insert` or without. What is too
 // long for a line goes on in a new one.
 ZQ_API ResultCode VsPasteFromClipboardF(_VsScrnS* screen, uint32_t insert);
 // Deletes the selected text without copying it. The caller removes the selection.

@@ -85,7 +85,7 @@ inline constexpr uint32_t kVswNoForm = 65535;
 ZQ_API uint32_t VswCreateVsFormF(WindowHandle parent, const char16_t* text, uint32_t icon,
                                  const char16_t* group, uint32_t buttons, _VsScrnS* screen,
                                  const char16_t* title);
-// The procedures of the form, of its text area and of its buttons.
+// These are the procedures of the form, of its text area and of its buttons.
 ZQ_API int64_t VswProcessVsFormMsgL(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam);
 ZQ_API int64_t VswProcessVsFormChildMsgL(WindowHandle window, uint32_t message, uint64_t wparam,
                                          int64_t lparam);

@@ -9,7 +9,7 @@ ZQ_API bool WutGetModuleVerInfoB(const char16_t* file, char16_t* company, uint32
                                  char16_t* description, uint32_t description_size, char16_t* version,
                                  uint32_t version_size);
 
-// The texts have at most 255 characters and lie behind the node.
+// The texts have at most 255 characters and lie after the node.
 struct _ModuleVerInfoS {
   const char16_t *name, *company, *description, *version;
   _ModuleVerInfoS* next;

@@ -15,7 +15,7 @@ struct _FindDataS {
   char16_t name[kMostPathLength];
   char16_t short_name[14];
 };
-// Called for a file. It returns 0 to end the walk.
+// This is called for a file. It returns 0 to end the walk.
 using WutFileFunc = int32_t (*)(void* context, const char16_t* path, const _FindDataS* found);
 
 // Calls back for the files in the folder part of a path, so a folder is written with its last "\". With

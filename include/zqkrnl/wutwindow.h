@@ -15,13 +15,13 @@ enum : uint32_t { kCursorArrow = 0, kCursorText = 1, kCursorHourglass = 2 };
 
 ZQ_API void WutSelWaitCursV();                  // waits nest: the first shows the hourglass,
 ZQ_API void WutSelNormCursV();                  // the last brings the normal cursor back
-ZQ_API int32_t WutForceCursorI(int32_t waits);  // sets their number and answers the former one
+ZQ_API int32_t WutForceCursorI(int32_t waits);  // sets their number and returns the former one
 ZQ_API bool WutIsWaitCursorOnB();
 ZQ_API void WutSetNormCursKindV(uint32_t kind);
 ZQ_API void WutResetCurCursV();  // shows the cursor that holds now
 
 ZQ_API uint32_t WutGetFocusCountU();
-ZQ_API uint32_t WutIncFocusCountU();  // both answer the new count
+ZQ_API uint32_t WutIncFocusCountU();  // both return the new count
 ZQ_API uint32_t WutDecFocusCountU();
 
 ZQ_API bool WutIsProcessInteractiveB();  // whether anybody sees its windows; asked once per process

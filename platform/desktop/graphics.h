@@ -2,7 +2,7 @@
 //
 // A device context draws on a window, a bitmap or a printed page; that of the screen only measures. It
 // belongs to the thread that made it. Coordinates are pixels unless SetMapMode says otherwise; right and
-// bottom edges lie outside. Colours are 0x00BBGGRR. Handles of objects are never used again, a null, stale or
+// bottom edges lie outside. Colours are 0x00BBGGRR. Handles of objects are never used again; a null, stale or
 // foreign one gives the call's failure value.
 #pragma once
 
@@ -154,7 +154,7 @@ inline constexpr uint32_t kNoColor = ~0u;
 uint32_t GetNearestColor(Handle context, uint32_t color);
 
 bool GetTextExtentPoint32W(Handle context, const char16_t* text, int32_t length, Point& size);
-// x, y: top left of the first cell.
+// `x` and `y` are the top left corner of the first cell.
 bool TextOutW(Handle context, int32_t x, int32_t y, const char16_t* text, int32_t length);
 inline constexpr uint32_t ETO_OPAQUE = 2;  // fills the rectangle with the background colour first
 bool ExtTextOutW(Handle context, int32_t x, int32_t y, uint32_t options, const Rect* rectangle,
@@ -163,8 +163,9 @@ bool ExtTextOutW(Handle context, int32_t x, int32_t y, uint32_t options, const R
 inline constexpr uint32_t DT_LEFT = 0, DT_CENTER = 1, DT_RIGHT = 2, DT_VCENTER = 4, DT_BOTTOM = 8,
                           DT_WORDBREAK = 0x10, DT_SINGLELINE = 0x20, DT_EXPANDTABS = 0x40, DT_TABSTOP = 0x80,
                           DT_CALCRECT = 0x400, DT_NOPREFIX = 0x800;
-// Returns the height of the text. Length -1: up to the terminator. DT_TABSTOP: bits 8 to 15 hold the distance
-// of the tabs in average characters and are no flags. DT_CALCRECT only measures, into the rectangle.
+// Returns the height of the text. The length -1 stands for all up to the terminator. With DT_TABSTOP, bits 8
+// to 15 hold the distance of the tabs in average characters and are no flags. DT_CALCRECT draws nothing and
+// gives the rectangle the text's size.
 int32_t DrawTextW(Handle context, const char16_t* text, int32_t length, Rect& rectangle, uint32_t flags);
 
 // ---- Bitmaps

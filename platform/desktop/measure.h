@@ -1,4 +1,4 @@
-// Measures texts in a font, as the screen would show them. Null: the system font.
+// Measures texts in a font, as the screen would show them. Null stands for the system font.
 #pragma once
 
 #include "platform/desktop/graphics.h"
@@ -17,7 +17,7 @@ class TextMeasure {
     return metrics;
   }
 
-  // `flags`: those of DrawTextW.
+  // `flags` are those of DrawTextW.
   int32_t Width(std::u16string_view text, uint32_t flags = DT_NOPREFIX) const {
     Rect area;
     DrawTextW(context_, text.data(), static_cast<int32_t>(text.size()), area,

@@ -1,7 +1,8 @@
 // What tests see of the desktop and change in it, until ResetAll (tests/support/reset_all.h). Nobody else
 // does.
 //
-// A user, time and eyes: tests/support/desktop_driver.h. Who is told of what happens: witness.h.
+// tests/support/desktop_driver.h has a user's input, the clock and pictures; witness.h tells tests what
+// happens.
 #pragma once
 
 #include <map>

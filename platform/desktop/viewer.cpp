@@ -417,7 +417,7 @@ class Viewer {
     KeepPlace();
   }
 
-  // Is called from another thread.
+  // This is called from another thread.
   void End() {
     is_over_ = true;
     PushEmptyEvent();

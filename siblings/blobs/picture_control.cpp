@@ -123,7 +123,7 @@ class PictureControl : public Control {
     return GetObjectW(BlobGetBitmapH(blob_), info) ? Point{info.width, info.height} : Point();
   }
 
-  // How far the picture can be scrolled.
+  // Returns how far the picture can be scrolled.
   int32_t Range(const Direction& direction) const {
     if (!(layout_ & direction.has_bar)) return 0;
     return std::max(0, PictureSize().*direction.part - AreaSize().*direction.part);

@@ -97,8 +97,8 @@ std::u16string_view DriverIdOf(const _CatEntryS& entry) {
   return {entry.driver_id, platform::wcsnlen(entry.driver_id, 8)};
 }
 
-// The password for the database. It stands in the entry, unless the caller brings it. An entry's own password
-// only guards the entry.
+// Returns the password for the database. It stands in the entry, unless the caller brings it. An entry's own
+// password only guards the entry.
 std::u16string_view DatabasePassword(const _CatEntryS& entry, const char16_t* given) {
   if (entry.password_type == kEntryPassword) return {};
   if (given && *given) return given;
@@ -336,8 +336,8 @@ void FollowSavepoint(_DbConnectS& connection, const SqlText& text) {
   }
 }
 
-// Whether the driver still holds a transaction that should have ended. What could not be taken back must not
-// be committed later.
+// Returns whether the driver still holds a transaction that should have ended. What could not be taken back
+// must not be committed later.
 static bool IsHeldByDriver(const _DbConnectS& connection) {
   return connection.driver->InTransaction() && !connection.driver->IsLost();
 }

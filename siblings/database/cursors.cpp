@@ -46,7 +46,7 @@ ResultCode Refuse(_FVSqlS& cursor, const DbError& error) {
   return error.result;
 }
 
-// The failure to tell when memory has run out; it needs none itself.
+// Returns the failure to tell when memory has run out; it needs none itself.
 DbFailurePointer LackOfMemory() {
   static const DbFailure failure = {{kOutOfMemory, 0, {}}, {}, {}, 0, {}};
   return {DbFailurePointer(), &failure};
@@ -128,8 +128,8 @@ ResultCode BindInput(_FVSqlS* cursor, const char16_t* name, uint32_t type, const
   return kSuccess;
 }
 
-// The whole value, packed, of an input whose buffer holds only a part; an empty text when nobody knows the
-// rest. Nothing when the buffer holds all of it.
+// Returns the whole value, packed, of an input whose buffer holds only a part, and an empty text when nobody
+// knows the rest. It returns nothing when the buffer holds all of it.
 std::optional<std::string_view> WholeOf(const _FVSqlS::Input& input) {
   if (input.whole) return *input.whole;
   uint32_t size = 0;
@@ -138,8 +138,8 @@ std::optional<std::string_view> WholeOf(const _FVSqlS::Input& input) {
   return std::string_view(static_cast<const char*>(whole), size);
 }
 
-// What a column that takes no NULL gets for an empty value: "", or the zeros that a field without raw data
-// holds.
+// Returns what a column that takes no NULL gets for an empty value: "", or the zeros that a field without raw
+// data holds.
 DbValue BlankOf(const _FVSqlS::Input& input) {
   if (input.type != kFldRaw) return DbValue::Text("");
   return DbValue::Bytes({static_cast<const char*>(input.buffer), input.length});
@@ -386,8 +386,8 @@ void KeepBytes(_FVSqlS& cursor, uint32_t column, const DbValue& value) {
   cursor.column_bytes[column] = value.bytes;
 }
 
-// What the select list says about a column. Since a "*" stands for any number of columns, places are known
-// only before the first "*" and after the last one; elsewhere the answer is empty.
+// Returns what the select list says about a column. Since a "*" stands for any number of columns, places are
+// known only before the first "*" and after the last one; elsewhere the answer is empty.
 std::u16string_view ExpressionOf(const _FVSqlS& cursor, size_t column) {
   std::vector<SqlText::Column> list = cursor.prepared->text.Columns();
   auto plain_ones = [](auto first, auto end) {
@@ -669,7 +669,8 @@ uint32_t AskAhead(_FVSqlS* statement, uint32_t most, const std::function<bool()>
   return static_cast<uint32_t>(asked.size());
 }
 
-// The state in which the last SELECT found the database. Empty when that was one of another connection.
+// Returns the state in which the last SELECT found the database. The result is empty when that was one of
+// another connection.
 static std::optional<DbState> StateOf(const DbInstance& instance, const _DbConnectS& connection) {
   const std::optional<uint32_t> version = connection.driver->Version();
   if (!version || instance.reader != &connection) return std::nullopt;

@@ -102,15 +102,15 @@ class Driver {
   virtual ~Driver() = default;
 
   virtual ResultCode Open(const DriverParameters& parameters, const char16_t* password) = 0;
-  // A name that connections share when they stand in each other's way, as all those to one file do. Each
-  // connection to a server has a name of its own. Empty before the connection is open.
+  // Returns a name that connections share when they stand in each other's way, as all those to one file do.
+  // Each connection to a server has a name of its own. The name is empty before the connection is open.
   virtual const std::string& Database() const = 0;
   virtual bool IsLost() const { return false; }  // the engine is out of reach: only Rollback succeeds
   virtual bool IsServer() const = 0;             // each request may take its way over a network
 
   // Turns a text that was written for a kind of DBMS into the engine's own words.
   virtual void Adapt(SqlText& text, int32_t kind) const = 0;
-  // Whether inputs of a field type get their long form: 2024-05-07 00:00:00, 1980-01-01 08:00:00.
+  // Returns whether inputs of a field type get their long form: 2024-05-07 00:00:00, 1980-01-01 08:00:00.
   virtual bool BindsLong(uint32_t type) const = 0;
   // Prepares an adapted text. Returns null when the engine refuses it.
   virtual std::unique_ptr<DriverStatement> Prepare(const SqlText& text) = 0;
@@ -125,17 +125,17 @@ class Driver {
   virtual bool JoinsUpdates() const = 0;  // whether it takes WITH ... AS (UPDATE ...) UPDATE ...
   virtual ResultCode BeginJointUpdate() { return kSuccess; }
   virtual ResultCode EndJointUpdate(bool /*done*/) { return kSuccess; }
-  // A count that grows with every changed row and never shrinks.
+  // Returns a count that grows with every changed row and never shrinks.
   virtual uint64_t TotalChanges() const = 0;
-  // The version of the database that the last statement found: there is another one after each commit, of
-  // whomever. Empty where the engine does not tell.
+  // Returns the version of the database that the last statement found: there is another one after each
+  // commit, of whomever. The result is empty where the engine does not tell.
   virtual std::optional<uint32_t> Version() const { return std::nullopt; }
 
   virtual bool HasRowIds(const char16_t* table) const = 0;
-  // The row identifier of the last INSERT into a table, or of the last one at all; 0: unknown.
+  // Returns the row identifier of the last INSERT into a table, or of the last one at all; 0: unknown.
   virtual int64_t LastRowId(const char16_t* table_or_null) const = 0;
-  // The query for the value that the last INSERT gave to a column; without text when that is unknown. A
-  // sequence that fills the column has to be named (else null or empty), unless it belongs to the column.
+  // Returns the query for the value that the last INSERT gave to a column; without text when that is unknown.
+  // A sequence that fills the column has to be named (else null or empty), unless it belongs to the column.
   virtual DriverQuery InsertedValueQuery(const char16_t* table, const char16_t* column,
                                          const char16_t* sequence) const = 0;
   // Takes the next number of a counter that the database keeps. Without a name it is the column's own
@@ -150,7 +150,7 @@ class Driver {
   virtual const char16_t* EngineVersion() const = 0;
 };
 
-// The driver with that id, or null.
+// Returns the driver with that id, or null.
 std::unique_ptr<Driver> MakeDriver(std::u16string_view driver_id);
 std::unique_ptr<Driver> MakeSqliteDriver();
 std::unique_ptr<Driver> MakeOdbcDriver();

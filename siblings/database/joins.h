@@ -22,8 +22,8 @@ class RememberedJoins {
   std::shared_ptr<JoinMemory> memory_;
 };
 
-// Whether this question is asked for the first time since the rows of joins were last forgotten: who fills a
-// list need ask it only once. Without a RememberedJoins each time is the first.
+// Returns whether this question is asked for the first time since the rows of joins were last forgotten:
+// whoever fills a list needs to ask it only once. Without a RememberedJoins each time is the first.
 bool IsAskedFirst(const void* question);
 
 // Runs a join, of which only the first row is fetched.
@@ -34,11 +34,11 @@ ResultCode ExecuteJoin(_FVSqlS* statement);
 // is none. Returns for how many sets the server was asked, 0 when each is to be asked alone.
 uint32_t AskAhead(_FVSqlS* statement, uint32_t most, const std::function<bool()>& place_next);
 
-// The fields that a join against the group fills, by its text alone. This is for a join that could not be
-// opened.
+// Returns the fields that a join against the group fills, by its text alone. This is for a join that could
+// not be opened.
 std::vector<_FldS*> FieldsFilledBy(const char16_t* sql, const KXGrp* group);
 
-// From now on that column, which counts from 0, fills nothing.
+// Lets that column, which counts from 0, fill nothing from now on.
 void IgnoreOutput(_FVSqlS* statement, uint32_t output);
 
 }  // namespace siblings

@@ -1,5 +1,5 @@
-// What the last failure of a database in this data instance was, for those who only know that something is
-// missing.
+// Tells what the last failure of a database in this data instance was, for those who only know that something
+// is missing.
 #pragma once
 
 namespace siblings {

@@ -102,8 +102,8 @@ std::u16string NamesIn(std::u16string_view message, std::u16string_view state) {
   return std::u16string(start == line.npos ? u"" : line.substr(start + 1, end - start - 1));
 }
 
-// The last error of a handle. The server quotes values after the first line of its texts, and in all that it
-// says about bad data: none of that is told.
+// Returns the last error of a handle. The server quotes values after the first line of its texts, and in all
+// that it says about bad data: none of that is told.
 DbError LastError(SQLSMALLINT type, void* handle) {
   char16_t state_room[6] = u"HY000", message[1024] = u"The ODBC driver tells no reason";
   SQLINTEGER native;
@@ -348,8 +348,8 @@ bool ChoosesEncryption(const DriverParameters& parameters) {
                                                            "odbc.ini") > 0;
 }
 
-// A setting of the connection, as one more column of the SELECT that makes them all: the ODBC driver waits
-// for the answer to each SET.
+// Returns a setting of the connection, as one more column of the SELECT that makes them all: the ODBC driver
+// waits for the answer to each SET.
 std::u16string Setting(std::u16string_view name, std::u16string_view value) {
   std::u16string column(u",set_config('");
   return column.append(name).append(u"','").append(value).append(u"',FALSE)");
@@ -394,7 +394,7 @@ std::u16string ConnectionText(const DriverParameters& parameters, std::u16string
   return text;
 }
 
-// Whether an ODBC driver has that name. unixODBC would take any other name for a file, and load it.
+// Returns whether an ODBC driver has that name. unixODBC would take any other name for a file, and load it.
 bool OdbcDriver::IsRegistered(std::u16string_view driver_name) const {
   char16_t name[256] = {};
   SQLSMALLINT length;
@@ -522,7 +522,8 @@ void OdbcDriver::Adapt(SqlText& text, int32_t) const {
   text.EscapeNothingInLike();
 }
 
-// Why a text must not reach the server, which would run all the statements that it finds in it; or null.
+// Returns why a text must not reach the server, which would run all the statements that it finds in it; or
+// null.
 const char16_t* ObjectionTo(const SqlText& text) {
   if (text.IsEmpty()) return u"The text holds no statement";
   if (text.HasUnknownQuoting()) return u"The text holds $$ or E' quotes, or a comment whose end is unclear";

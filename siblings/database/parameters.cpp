@@ -40,7 +40,7 @@ bool TakeText(std::string_view& bytes, std::string& text) {
   return true;
 }
 
-// Reads the parameters of a block; nothing for one of another form.
+// Returns the parameters of a block, or nothing for one of another form.
 std::optional<Parameters> Read(const uint8_t* block, size_t size) {
   if (std::all_of(block, block + size, [](uint8_t byte) { return byte == 0; })) return Parameters();
   std::string_view bytes(reinterpret_cast<const char*>(block), size);
@@ -81,7 +81,7 @@ bool Set(uint8_t* block, const char16_t* name, const char16_t* value) {
   return Write(*parameters, block);
 }
 
-// The driver's id. That of an entry from a file may lack the terminator.
+// Returns the driver's id. That of an entry from a file may lack the terminator.
 std::u16string_view DriverOf(const _CatEntryS& entry) {
   return {entry.driver_id, platform::wcsnlen(entry.driver_id, std::size(entry.driver_id) - 1)};
 }

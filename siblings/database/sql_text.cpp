@@ -22,7 +22,8 @@ bool IsNameCharacter(char16_t c) {
 }
 bool IsWordCharacter(char16_t c) { return platform::iswalnum(c) || c == u'_' || c == u'$' || c >= 0x80; }
 
-// Whether an input begins there as engines write them: ?, ?1, @NAME, $NAME. Callers can't bind such a one.
+// Returns whether an input begins there as engines write them: ?, ?1, @NAME, $NAME. Callers can't bind such a
+// one.
 bool IsEnginesInput(std::u16string_view text, size_t start) {
   if (text[start] == u'?') return true;
   bool begins_name = text[start] == u'@' || text[start] == u'$';
@@ -37,8 +38,8 @@ size_t EndOfName(std::u16string_view text, size_t from) {
   return std::min(EndOfRun(text, from, IsNameCharacter), text.find(u"!=", from));
 }
 
-// The end of the quoted part that begins there. A doubled quote inside reads as two quoted parts side by
-// side, which come to the same.
+// Returns the end of the quoted part that begins there. A doubled quote inside reads as two quoted parts side
+// by side, which come to the same.
 size_t EndOfQuotes(std::u16string_view text, size_t start) {
   char16_t quote = text[start];
   size_t end = start;
@@ -50,7 +51,8 @@ size_t EndOfQuotes(std::u16string_view text, size_t start) {
   return end;
 }
 
-// The end of the [NAME] that begins there, or `start`. After an operand, brackets tell a place in an array.
+// Returns the end of the [NAME] that begins there, or `start`. After an operand, brackets tell a place in an
+// array.
 size_t EndOfBrackets(std::u16string_view text, size_t start) {
   const char16_t before = start > 0 ? text[start - 1] : u' ';
   if (text[start] != u'[' || !(IsBlank(before) || std::u16string_view(u"(,.=<>").find(before) != text.npos))
@@ -59,7 +61,7 @@ size_t EndOfBrackets(std::u16string_view text, size_t start) {
   return end < text.size() && text[end] == u']' ? end + 1 : start;
 }
 
-// The end of the comment that begins there, or `start`.
+// Returns the end of the comment that begins there, or `start`.
 size_t EndOfComment(std::u16string_view text, size_t start) {
   std::u16string_view opening = text.substr(start, 2);
   if (opening != u"--" && opening != u"/*") return start;
@@ -70,7 +72,7 @@ size_t EndOfComment(std::u16string_view text, size_t start) {
 
 constexpr size_t kDayLength = 10;
 
-// Whether a text is Y/M/D with or without H, H:M or H:M:S, with any separators.
+// Returns whether a text is Y/M/D with or without H, H:M or H:M:S, with any separators.
 bool IsPlainDate(std::u16string_view text) {
   constexpr std::u16string_view kForm = u"0000/00/00 00/00/00";
   bool complete = text.size() == kDayLength || text.size() == 13 || text.size() == 16 || text.size() == 19;
@@ -80,7 +82,7 @@ bool IsPlainDate(std::u16string_view text) {
          });
 }
 
-// The stored form, in quotes, of the date that the numbers of a text make; empty when they make none.
+// Returns the stored form, in quotes, of the date that the numbers of a text make; empty when they make none.
 std::u16string StoredFormOf(std::u16string_view text, bool has_time, bool is_long) {
   std::string numbers;
   for (char16_t c : text) numbers += platform::iswdigit(c) ? static_cast<char>(c) : ' ';
@@ -88,7 +90,7 @@ std::u16string StoredFormOf(std::u16string_view text, bool has_time, bool is_lon
   return stored.empty() ? u"" : u"'" + std::u16string(stored.begin(), stored.end()) + u"'";
 }
 
-// Whether a stretch of blanks and comments holds a comment that a server may end elsewhere.
+// Returns whether a stretch of blanks and comments holds a comment that a server may end elsewhere.
 bool HasUnclearComment(std::u16string_view gap) {
   for (size_t start = 0; start < gap.size();) {
     const size_t end = std::max(EndOfComment(gap, start), start + 1);
@@ -157,7 +159,7 @@ std::u16string_view SqlText::View(size_t token) const {
   return std::u16string_view(given_).substr(found.start, found.end - found.start);
 }
 
-// Whether a token is that word, in any case, or that sign. False after the last token.
+// Returns whether a token is that word, in any case, or that sign. It returns false after the last token.
 bool SqlText::Is(size_t token, std::u16string_view word) const {
   if (token >= tokens_.size()) return false;
   Kind kind = tokens_[token].kind;
@@ -175,7 +177,8 @@ size_t SqlText::FindOuterWord(std::u16string_view word) const {
   return given_.npos;
 }
 
-// The word SELECT of a text that is a SELECT, which may begin with WITH clauses; else the number of tokens.
+// Returns the word SELECT of a text that is a SELECT, which may begin with WITH clauses; else the number of
+// tokens.
 size_t SqlText::FindSelect() const {
   if (!Is(0, u"WITH")) return Is(0, u"SELECT") ? 0 : tokens_.size();
   for (size_t i = 1; i < tokens_.size(); ++i) {
@@ -186,7 +189,7 @@ size_t SqlText::FindSelect() const {
   return tokens_.size();
 }
 
-// The token that begins the clause after the select list or its INTO.
+// Returns the token that begins the clause after the select list or its INTO.
 size_t SqlText::FindEndOfList(size_t token) const {
   for (; token < tokens_.size(); ++token) {
     if (tokens_[token].depth > 0) continue;
@@ -519,7 +522,7 @@ void SqlText::ByteaForBlob() {
   }
 }
 
-// The token after the brackets that open there; the same token when none do.
+// Returns the token after the brackets that open there; the same token when none do.
 size_t SqlText::SkipBrackets(size_t token) const {
   if (!Is(token, u"(")) return token;
   const uint32_t depth = tokens_[token++].depth;
@@ -527,8 +530,8 @@ size_t SqlText::SkipBrackets(size_t token) const {
   return std::min(token + 1, tokens_.size());
 }
 
-// The token after an operand of LIKE: values, names, calls, brackets and CASE expressions, and the signs that
-// join them more closely than LIKE does.
+// Returns the token after an operand of LIKE: values, names, calls, brackets and CASE expressions, and the
+// signs that join them more closely than LIKE does.
 size_t SqlText::SkipOperand(size_t token) const {
   const auto is_one_of = [&](std::u16string_view signs, size_t sign) {
     return sign < tokens_.size() && tokens_[sign].kind == Kind::kSign &&
@@ -547,7 +550,7 @@ size_t SqlText::SkipOperand(size_t token) const {
   return std::min(token, tokens_.size());
 }
 
-// The number of arguments of a call whose brackets open there.
+// Returns the number of arguments of a call whose brackets open there.
 size_t SqlText::CountArguments(size_t bracket) const {
   const size_t end = SkipBrackets(bracket) - 1;
   if (bracket + 1 >= end) return 0;
@@ -621,7 +624,7 @@ void SqlText::MarkNames() {
   }
 }
 
-// Whether the token is the operator, not the function LIKE(pattern, text).
+// Returns whether the token is the operator, not the function LIKE(pattern, text).
 bool SqlText::IsLike(size_t token) const {
   if (!Is(token, u"LIKE")) return false;
   return !Is(token + 1, u"(") || Is(token + 2, u"SELECT") || CountArguments(token + 1) < 2;
@@ -677,7 +680,7 @@ std::vector<SqlText::Column> SqlText::Columns() const {
   return columns;
 }
 
-// Whether an expression may end there, so that a name after it is an alias.
+// Returns whether an expression may end there, so that a name after it is an alias.
 bool SqlText::EndsOperand(size_t token) const {
   if (tokens_[token].kind == Kind::kSign) return Is(token, u")");
   return !IsAnyOf(token, {u"AND", u"OR", u"NOT", u"IS", u"IN", u"LIKE", u"GLOB", u"MATCH", u"REGEXP",

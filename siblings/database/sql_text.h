@@ -24,21 +24,23 @@ class SqlText {
   const std::u16string& Given() const { return given_; }
   bool IsEmpty() const { return tokens_.empty(); }  // but for blanks and comments
   std::u16string Sent() const;
-  // The place in the given text that belongs to a place in the sent one; both count from 0.
+  // Returns the place in the given text that belongs to a place in the sent one; both count from 0.
   size_t GivenPlace(size_t sent_place) const;
 
   // Names of the inputs ?1, ?2 ... as first written, without ":". What has no such name, a "?", can't be
   // bound.
   const std::vector<std::u16string>& Inputs() const { return inputs_; }
   std::vector<size_t> PlacesOfNamedInputs() const;  // of each ":" in the given text that begins one
-  // Number of an input from 1, by a name with or without ":"; 0 when the text has none of that name.
+  // Returns the number of an input, from 1, by a name with or without ":"; 0 when the text has none of that
+  // name.
   uint32_t FindInput(std::u16string_view name) const;
-  // The number of the input at each place that has one, in the order of the text.
+  // Returns the number of the input at each place that has one, in the order of the text.
   const std::vector<uint32_t>& InputOfEachPlace() const { return places_; }
   // The names after INTO, without ":".
   const std::optional<std::vector<std::u16string>>& Into() const { return into_; }
 
-  // Place in the given text of the first such word outside quotes, comments and brackets, or npos.
+  // Returns the place in the given text of the first such word outside quotes, comments and brackets, or
+  // npos.
   size_t FindOuterWord(std::u16string_view word) const;
   size_t End() const { return tokens_.empty() ? 0 : tokens_.back().end; }  // without last blanks and comments
 
@@ -50,7 +52,7 @@ class SqlText {
     std::u16string Name() const;  // the alias, else the column without its table, else the expression
     bool IsNumber() const;        // arithmetic, or a function that counts or sums up
   };
-  // The select list, empty when the text is no SELECT. The views live as long as this object.
+  // Returns the select list, empty when the text is no SELECT. The views live as long as this object.
   std::vector<Column> Columns() const;
 
   // What a text does, for drivers whose engine doesn't tell.
@@ -66,21 +68,21 @@ class SqlText {
     kOther
   };
   Purpose FindPurpose() const;
-  // Whether this text ends a transaction, or a part of one, and keeps its changes.
+  // Returns whether this text ends a transaction, or a part of one, and keeps its changes.
   bool IsCommit() const { return FindPurpose() == Purpose::kCommit || FindPurpose() == Purpose::kRelease; }
   std::u16string Savepoint() const;  // the name of the one that the text is about
-  // Whether the text creates or alters what the database keeps as it is written, for everybody: tables,
-  // indexes, views, triggers. A table that is made with its rows (AS SELECT) is none of it.
+  // Returns whether the text creates or alters what the database keeps as it is written, for everybody:
+  // tables, indexes, views, triggers. A table that is made with its rows (AS SELECT) is none of it.
   bool IsSchema() const;
   bool HasSecondStatement() const;
   bool ReadsOneTable() const;  // a SELECT that gives each row of a table once at most
   bool TakesLimit() const;     // a SELECT without a limit
-  // Whether a SELECT may do more than read: it takes a next number, locks rows, or calls a function of which
-  // nothing is known.
+  // Returns whether a SELECT may do more than read: it takes a next number, locks rows, or calls a function
+  // of which nothing is known.
   bool MayWrite() const;
   bool MayAnswerAnew() const;  // even on the same rows: it may write, or asks for the time or the last number
-  // Whether the text holds something that a server ends elsewhere than this class does: $$...$$, E'...', a
-  // comment inside a comment, a "--" comment that ends with a carriage return alone.
+  // Returns whether the text holds something that a server ends elsewhere than this class does: $$...$$,
+  // E'...', a comment inside a comment, a "--" comment that ends with a carriage return alone.
   bool HasUnknownQuoting() const;
 
   // Turns a SELECT without an order into one that finds its rows for each of `count` sets of inputs. Each row
@@ -155,11 +157,11 @@ class SqlText {
 // a blank with its line end.
 std::u16string SqlOnOneLine(std::u16string_view text);
 
-// The name at the start of a text, without its ":": letters, digits and "_", ".", "$", and a "!" that begins
-// no "!=".
+// Returns the name at the start of a text, without its ":": letters, digits and "_", ".", "$", and a "!" that
+// begins no "!=".
 std::u16string_view InputName(std::u16string_view text);
 
-// The pattern of GLOB that matches what a pattern of LIKE does. A quoted one stays quoted.
+// Returns the pattern of GLOB that matches what a pattern of LIKE does. A quoted one stays quoted.
 std::string GlobOfLike(std::string_view pattern, std::string_view escape = {});
 
 }  // namespace siblings

@@ -66,7 +66,7 @@ struct DatabaseEnd {
   void operator()(sqlite3* database) const { sqlite3_close_v2(database); }
 };
 
-// Place of a byte of a UTF-8 text in its UTF-16 form, counted from 1.
+// Returns the place of a byte of a UTF-8 text in its UTF-16 form, counted from 1.
 uint32_t PlaceOf(std::string_view utf8, size_t offset) {
   return static_cast<uint32_t>(Utf16Length(utf8.substr(0, offset)) + 1);
 }
@@ -153,8 +153,8 @@ class SqliteDriver final : public Driver {
   int32_t kind_ = kKind;
 };
 
-// The expressions that name columns of a select list, up to its first "*"; an empty text for any other
-// column.
+// Returns the expressions that name columns of a select list, up to its first "*"; an empty text for any
+// other column.
 std::vector<std::string> ExpressionsIn(const SqlText& text) {
   std::vector<std::string> expressions;
   for (const SqlText::Column& column : text.Columns()) {
@@ -281,7 +281,7 @@ ResultCode SqliteDriver::EndJointUpdate(bool done) {
 
 // ---- Texts of other engines
 
-// DBMS kinds for which the kernel writes dates as plain quoted texts.
+// Returns whether the kernel writes dates as plain quoted texts for a DBMS of that kind.
 bool HasPlainDates(int32_t kind) { return kind == 1007 || kind == 1014; }
 
 void SqliteDriver::Adapt(SqlText& text, int32_t kind) const {

@@ -96,8 +96,8 @@ void Timestamp(sqlite3_context* context, int, sqlite3_value** values) {
 
 // ---- Collation of decimal texts
 
-// A decimal text without what doesn't count: blanks around it, zeros in front, the sign of 0. The engine
-// stores a small real number as "5.0e-05"; its digits are written out into `storage`.
+// Returns a decimal text without what doesn't count: blanks around it, zeros in front, the sign of 0. The
+// engine stores a small real number as "5.0e-05"; its digits are written out into `storage`.
 Decimal DecimalOf(std::string_view text, RealText& storage) {
   if (text.find('e') != text.npos) text = WithoutExponent(text, storage);
   text = WithoutBlanksBehind(text);

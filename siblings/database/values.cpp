@@ -90,7 +90,8 @@ bool ReadShortNumber(std::u16string_view text, DbValue& value) {
   return true;
 }
 
-// The stored value of a number's text. It stays a text when neither an integer nor a real number can hold it.
+// Returns the stored value of a number's text. It stays a text when neither an integer nor a real number can
+// hold it.
 DbValue NumberOf(std::string_view text) {
   Decimal decimal(text);
   if (!decimal.valid) return DbValue::Text(text);
@@ -107,8 +108,8 @@ DbValue NumberOf(std::string_view text) {
   return DbValue::Text(text);
 }
 
-// The text of an integer whose point stands `places` digits from the right, without zeros at the end of the
-// fraction.
+// Returns the text of an integer whose point stands `places` digits from the right, without zeros at the end
+// of the fraction.
 std::string ShiftedText(int64_t integer, size_t places) {
   for (; places > 0 && integer % 10 == 0; --places) integer /= 10;
   char text[32];
@@ -122,7 +123,7 @@ std::string ShiftedText(int64_t integer, size_t places) {
   return {first, std::end(text)};
 }
 
-// Plain decimal text of a finite number, rounded to so many digits that count.
+// Returns the plain decimal text of a finite number, rounded to so many digits that count.
 std::string_view WriteRounded(double value, int count, RealText& room) {
   char scientific[32];  // "d.dddde-xx"
   char* end = std::to_chars(scientific, std::end(scientific), std::fabs(value), std::chars_format::scientific,
@@ -149,7 +150,7 @@ std::string RoundedText(double value, int count) {
   return std::string(WriteRounded(value, count, room));
 }
 
-// Plain decimal text with at most 15 digits that count. Empty for what is no number.
+// Returns a plain decimal text with at most 15 digits that count, or an empty one for what is no number.
 std::string TextOfReal(double value) {
   if (!std::isfinite(value)) return {};
   // When a short decimal text reads as this very number, it is the one.
@@ -266,7 +267,8 @@ bool IsTime(const _DatePacketS& packet) {
   return packet.hour < 24 && packet.minute < 60 && packet.second < 60;
 }
 
-// What of a packet counts for a field type; the rest gets the values that all dates or times share.
+// Returns the packet with what counts for a field type; the rest gets the values that all dates or times
+// share.
 _DatePacketS OnlyPartsOf(uint32_t type, _DatePacketS packet) {
   if (type == kFldDate) return {packet.year, packet.month, packet.day, 0, 0, 0};
   if (type == kFldTime) return {1980, 1, 1, packet.hour, packet.minute, packet.second};
@@ -339,7 +341,7 @@ _DatePacketS PacketOf(std::string_view text, uint32_t type) {
   return IsDay(packet) && IsTime(packet) ? OnlyPartsOf(type, packet) : packet;
 }
 
-// Whether the text is a date or time of which the packet keeps everything.
+// Returns whether the text is a date or time of which the packet keeps everything.
 bool IsWholeIn(const _DatePacketS& packet, std::string_view text) {
   const _DatePacketS whole = PacketOf(text, kFldDateTime);
   if (!IsDay(whole) || !IsTime(whole) || std::memcmp(&whole, &packet, sizeof packet) != 0) return false;

@@ -16,13 +16,13 @@
 
 namespace siblings {
 
-// Reads an input. Length 0: up to the terminator. `storage` holds the value's text, if it has one.
-// kInvalidValue for a packet that is no date or time.
+// Reads an input. The length 0 stands for all up to the terminator. `storage` holds the value's text, if it
+// has one. Returns kInvalidValue for a packet that is no date or time.
 ResultCode ReadInput(uint32_t type, const void* buffer, uint32_t length, std::string& storage, DbValue& value,
                      bool is_long = false);
 // In exact copies this stands for the empty text, since length 0 is null.
 inline constexpr std::u16string_view kEmptyText{u"\0", 1};
-// A text with all its characters. Without any it is null.
+// Returns a text with all its characters, or null for one without any.
 DbValue ReadExactText(std::u16string_view text, std::string& storage);
 
 // Fills an output of `width` units (raw data: bytes; dates: always 12 bytes); `length` gets what the value
@@ -30,14 +30,14 @@ DbValue ReadExactText(std::u16string_view text, std::string& storage);
 // In up to three units such a number is cut instead, unless it is to stay whole.
 ResultCode WriteOutput(const DbValue& value, uint32_t type, void* buffer, uint32_t width, uint32_t& length,
                        bool stays_whole = false);
-// Whether raw data is none: no bytes, or the zeros that a field without any holds.
+// Returns whether raw data is none: no bytes, or the zeros that a field without any holds.
 inline bool IsNoData(std::string_view bytes) { return bytes.find_first_not_of('\0') == bytes.npos; }
-// Whether ReadInput makes the same value again of what WriteOutput has written for a field.
+// Returns whether ReadInput makes the same value again of what WriteOutput has written for a field.
 bool ComesBack(const DbValue& value, uint32_t type, const void* buffer, uint32_t width);
 // These work on a number that WriteOutput has written. The second rounds half away from zero.
 bool HasMoreDecimals(const void* buffer, uint32_t width, uint32_t decimals);
 void RoundDecimals(void* buffer, uint32_t width, uint32_t decimals);
-// Packs a value into a run of bytes, for who keeps it.
+// Packs a value into a run of bytes, for callers who keep it.
 std::string PackValue(const DbValue& value);
 DbValue UnpackValue(std::string_view packed);  // its bytes lie in `packed`
 // Writes an output like WriteOutput, but for a copy of the value, which nothing may round or cut unseen. The
@@ -51,8 +51,8 @@ ResultCode WriteExactOutput(const DbValue& value, uint32_t type, void* buffer, u
 
 // ---- Dates
 
-// The stored form of a date that a text gives in numbers, the year first. A time on 1980-01-01 is one without
-// a day: so do stored searches write it. Empty when the numbers make no date.
+// Returns the stored form of a date that a text gives in numbers, the year first. A time on 1980-01-01 is one
+// without a day: stored searches write it so. The result is empty when the numbers make no date.
 std::string StoredDateOfNumbers(std::string_view text, bool has_time, bool is_long);
 // Puts up to six numbers of a text into the packet in its order, whatever stands between them. Returns how
 // many.
@@ -71,7 +71,7 @@ struct Decimal {
   std::string Text() const;
 };
 
-// The plain decimal text of a stored value; empty when it is no number.
+// Returns the plain decimal text of a stored value; empty when it is no number.
 std::string NumberText(const DbValue& value);
 // A number with an exponent, as "5.0e-05", written out into `room`; empty when it is none. Needs no memory.
 using RealText = char[352];
@@ -91,8 +91,8 @@ inline constexpr uint32_t kRowIdSize = 18;  // characters of a row identifier
 struct ColumnShape {
   uint32_t type, size;
 };
-// Field type and size of a column, by its declared type (empty when it has none) and the expression in the
-// select list.
+// Returns the field type and size of a column, by its declared type (empty when it has none) and the
+// expression in the select list.
 ColumnShape ShapeOfColumn(std::string_view declared_type, std::u16string_view expression);
 
 }  // namespace siblings

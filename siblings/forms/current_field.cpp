@@ -35,8 +35,8 @@ namespace {
 
 constexpr uint32_t kControlCaretAtEnd = 255;
 
-// The field's control on this form: the first that Tab can reach, since a label may be bound to the field,
-// too.
+// Returns the field's control on this form: the first that Tab can reach, since a label may be bound to the
+// field, too.
 _CtlInstS* ControlOf(const FormRecord& form, _FldS* field) {
   if (!form.controls || !field || FldIsClassicFldB(field)) return nullptr;
   for (uint32_t n = 1; _CtlS* definition = CtlGetFldCtlByPosH(field, n); ++n) {
@@ -98,7 +98,7 @@ std::u16string_view TextOf(_FldS* field) {
   return TextOrEmpty(value);
 }
 
-// Whether the user has typed into the field since it was last checked.
+// Returns whether the user has typed into the field since it was last checked.
 bool IsBeingTyped(_FldS* field) {
   const auto& former = CurrentForms()->former_value;
   return former.is_typed_over && former.field.Get() == field &&
@@ -155,8 +155,8 @@ uint32_t forms::OwnMoveFlags(const FormRecord& form) {
   return FormOfWndH(GetFocus()) == form.handle ? 0 : kFormKeepFocus;
 }
 
-// Whether the field may be left empty now. The user may pass a required field that he has not filled in, for
-// instance to search by another one. Saving asks for it.
+// Returns whether the field may be left empty now. The user may pass a required field that he has not filled
+// in, for instance to search by another one. Saving asks for it.
 static bool IsLeftForLater(const FormRecord& form, _FldS* field) {
   if (!FldIsValRequiredB(field)) return false;
   if (!FldIsValSetB(field)) FldChgValToDefValF(form.screen, field);
@@ -226,8 +226,8 @@ void forms::PlaceCaret(FormRecord& form, uint32_t position, uint32_t caret) {
   ScrollToCurrent(form);
 }
 
-// The form that took the focus last. Extensions don't count: they come and go without the user's leaving his
-// field.
+// Returns the form that took the focus last. Extensions don't count: they come and go without the user's
+// leaving his field.
 HeldForm forms::FormOfUser() {
   const std::vector<Form*>& focused = CurrentForms()->focused;
   for (auto handle = focused.rbegin(); handle != focused.rend(); ++handle) {

@@ -178,8 +178,8 @@ void InvalidateRows(FormRecord& form);
 void InvalidateRow(FormRecord& form, uint32_t line);
 void ShowMarks(FormRecord& form);  // caret, selection and the frame around the current value
 void Paint(FormRecord& form, WindowHandle window);
-// The place of the arrow that opens the field's list of choices, in the frame around the current value. Empty
-// when there is no such list.
+// Returns the place of the arrow that opens the field's list of choices, in the frame around the current
+// value. It is empty when there is no such list.
 Rect ChoiceMarkOf(const FormRecord& form);
 
 // ---- The current field (current_field.cpp)
@@ -205,8 +205,8 @@ void MoveByPage(FormRecord& form, int32_t direction);
 
 // ---- Lines (lines.cpp)
 
-// The line that is drawn so many rows below (above, when negative) the given one, or the last on the way
-// there; 0 when there is none on the way.
+// Returns the line that is drawn so many rows below (above, when negative) the given one, or the last on the
+// way there; 0 when there is none on the way.
 uint32_t LineFrom(const FormRecord& form, uint32_t line, int32_t rows);
 // Checks the current field, then selects the row with events. A new row that is left empty is removed.
 ResultCode MoveToRow(FormRecord& form, uint32_t line);

@@ -25,7 +25,7 @@ int32_t PromptLength(_FldS* field) {
   return prompt ? Bounded(std::u16string_view(prompt).size()) : 0;
 }
 
-// The width of the field's value as it is shown, with the description after the code of a choice.
+// Returns the width of the field's value as it is shown, with the description after the code of a choice.
 int32_t ShownWidth(_FldS* field) {
   const uint32_t type = FldGetTypeU(field), size = FldGetValDispSizeU(field);
   const char16_t* choices = nullptr;
@@ -70,8 +70,8 @@ void GivePositions(FormRecord& form) {
   }
 }
 
-// The size of a record form's screen. The controls keep its handle, so it is made once: with room for the
-// fields that are hidden now, and for controls that grow.
+// Returns the size of a record form's screen. The controls keep its handle, so it is made once: with room for
+// the fields that are hidden now, and for controls that grow.
 Point RoomForRecord(const FormRecord& form) {
   Point needed = form.content;
   for (_FldS* field = FirstField(form); field; field = FldGrpGetNextFldH(field)) {
@@ -269,8 +269,8 @@ void FollowList(FormRecord& form) {
   FollowCurrentLine(form);
 }
 
-// The first cell to show: `origin`, moved until the `count` cells from `wanted` on are among the `view` cells
-// that are shown, or at least the first of them.
+// Returns the first cell to show: `origin`, moved until the `count` cells from `wanted` on are among the
+// `view` cells that are shown, or at least the first of them.
 int64_t OriginShowing(int64_t origin, int64_t view, int64_t wanted, int64_t count) {
   return std::min(std::max(origin, wanted + count - view), wanted);
 }

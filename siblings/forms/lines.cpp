@@ -193,7 +193,7 @@ ResultCode ValidateLines(FormRecord& form) {
   return result;
 }
 
-// The columns of the current row, with tabs between them.
+// Returns the columns of the current row, with tabs between them.
 std::u16string TextOfCurrentRow(const FormRecord& form) {
   std::u16string row;
   for (const ValuePlace& place : form.places) {

@@ -17,13 +17,14 @@ namespace {
 
 constexpr int32_t kForwards = 1, kBackwards = -1;
 
-// The member's control, if it has no field and the keys lead to it; else null.
+// Returns the member's control, if it has no field and the keys lead to it; else null.
 _CtlInstS* ControlStop(const FormRecord& form, const KXGrpObj& member) {
   _CtlInstS* control = form.controls && member.GetCtlH() ? member.GetCtlInstH(form.controls) : nullptr;
   return control && !CtlGetCtlFieldH(control) && CtlIsSelectableByTabB(control, 0, 0, 0) ? control : nullptr;
 }
 
-// The next member in tab order that the keys lead to; without `from` the first. Null at the end.
+// Returns the next member in tab order that the keys lead to; without `from` the first. At the end it returns
+// null.
 const KXGrpObj* StopAfter(const FormRecord& form, const KXGrpObj* from, int32_t direction,
                           bool with_controls) {
   const KXGrp* group = form.Group();
@@ -115,7 +116,7 @@ _CtlInstS* ButtonAfter(const FormRecord& form, int32_t direction) {
   return next == from ? nullptr : next;
 }
 
-// The forms that the user can go to, in the order in which they stand.
+// Returns the forms that the user can go to, in the order in which they stand.
 std::vector<HeldForm> StandardForms() {
   std::vector<HeldForm> forms = AllForms();
   std::erase_if(forms, [](const HeldForm& form) {

@@ -57,8 +57,8 @@ class LineReader {
   std::vector<char16_t> text_;
 };
 
-// The attribute of the field's value. The standard colours, white on black, are drawn as FldDispValF draws
-// them.
+// Returns the attribute of the field's value. The standard colours, white on black, are drawn as FldDispValF
+// draws them.
 uint8_t AttributeOf(_FldS* field) {
   uint32_t colour = 0;
   FldGetValColorF(field, &colour);
@@ -123,7 +123,8 @@ Rect BandOf(const FormRecord& form, int32_t screen_line) {
   return {0, (screen_line - 1) * height, ClientArea(form.surface).right, screen_line * height};
 }
 
-// The box around a value. Neighbours share their edges, which in a list are the lines between the columns.
+// Returns the box around a value. Neighbours share their edges, which in a list are the lines between the
+// columns.
 Rect BoxOf(const FormRecord& form, const Span& span) {
   const Point from = PixelOf(form, span.column, span.line);
   const Point to = PixelOf(form, span.column + span.width, span.line + 1);

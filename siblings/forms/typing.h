@@ -6,9 +6,9 @@
 
 namespace siblings {
 
-// Called before the user changes the field.
+// Call this before the user changes the field.
 void FormNoteTypingV(Form* form);
-// Called after the user or somebody else has changed the field.
+// Call this after the user or somebody else has changed the field.
 void FormNoteNewValueV(_FldS* field, bool is_of_user);
 // Gives the field its former value back. Returns false when the user has typed nothing since it was last
 // checked, when he is on a button or a picture now, and for a memo, where one key would take too much.

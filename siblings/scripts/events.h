@@ -146,7 +146,7 @@ inline constexpr ScriptEvent kScriptEvents[] = {
     {kEventBeforePageDrawn, EventObject::kOther},
 };
 
-// What is known of an event. A number that the table lacks may be a host's own.
+// Returns what is known of an event. A number that the table lacks may be a host's own.
 inline ScriptEvent FindScriptEvent(uint32_t number) {
   const auto found = std::ranges::find(kScriptEvents, number, &ScriptEvent::number);
   return found == std::end(kScriptEvents) ? ScriptEvent{number, EventObject::kOther} : *found;

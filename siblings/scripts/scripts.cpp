@@ -28,7 +28,7 @@ InstanceBlocks<ScriptState> states;
 
 bool IsEvent(uint32_t event) { return event >= kFirstScriptEvent && event <= kLastScriptEvent; }
 
-// The event that a text in upper case names, or 0.
+// Returns the event that a text in upper case names, or 0.
 uint32_t EventNamed(Text name) {
   for (const ScriptEvent& event : kScriptEvents) {
     if (event.name && name == event.name) return event.number;
@@ -41,7 +41,7 @@ uint32_t EventNamed(Text name) {
              : 0;
 }
 
-// The name of a group or field as it stands in the names of scripts.
+// Returns the name of a group or field as it stands in the names of scripts.
 std::u16string PlaceName(const char16_t* name) {
   constexpr size_t kLongestName = 30;
   Text text = name ? Text(name, platform::wcsnlen(name, kLongestName)) : Text();
@@ -58,7 +58,7 @@ std::u16string PlaceOf(_GrpInstS* instance) {
   return GinstValidHndH(instance) ? PlaceName(GinstGetGrpNamePsz(instance)) : u"";
 }
 
-// Where an event happens: "GROUP.FIELD", "GROUP", or empty when its object does not tell.
+// Returns where an event happens: "GROUP.FIELD", "GROUP", or empty when its object does not tell.
 std::u16string PlaceOf(uint32_t event, void* object) {
   if (!object) return {};
   switch (FindScriptEvent(event).object) {
@@ -82,7 +82,7 @@ std::u16string PlaceOf(uint32_t event, void* object) {
   return {};
 }
 
-// The scripts that handle an event, from the narrowest place to the widest.
+// Returns the scripts that handle an event, from the narrowest place to the widest.
 std::vector<std::weak_ptr<Script>> ScriptsFor(const ScriptState& state, uint32_t event, void* subject) {
   std::vector<std::weak_ptr<Script>> scripts;
   auto handlers = state.handlers.find(event);
@@ -220,7 +220,7 @@ std::vector<std::shared_ptr<Script>> ForgetAll(ScriptState& state, Condition con
   return forgotten;
 }
 
-// Why a script of that name could never run; empty when it can.
+// Returns why a script of that name could never run; empty when it can.
 std::u16string FaultOfPlace(Text name) {
   const size_t point = name.find(u'.');
   const uint32_t event = name.starts_with(u'$') ? EventNamed(name.substr(1, point - 1)) : 0;

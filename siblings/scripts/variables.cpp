@@ -34,7 +34,7 @@ Variable* FindVariable(VarHandle handle) {
   return variable && FldGetUniqueIdU(variable->field) == variable->field_id ? variable : nullptr;
 }
 
-// The value of a hexadecimal digit; -1 for any other character.
+// Returns the value of a hexadecimal digit; -1 for any other character.
 int HexValue(char16_t c) {
   if (platform::iswdigit(c)) return c - u'0';
   c = platform::toupper(c);

@@ -228,7 +228,7 @@ class DocumentBuilder {
     return {start, static_cast<uint32_t>(document_.characters.size() - start)};
   }
 
-  // The number of a name, which the parser keeps at one address.
+  // Returns the number of a name, which the parser keeps at one address.
   uint32_t NumberOf(const xmlChar* name) {
     auto [known, is_new] = numbers_.try_emplace(name, static_cast<uint32_t>(document_.names.size()));
     if (is_new) {

@@ -34,7 +34,7 @@ bool CanContinueName(char16_t c) {
          (c >= 0x300 && c <= 0x36F) || c == 0x203F || c == 0x2040;
 }
 
-// Whether the text is a name without a colon.
+// Returns whether the text is a name without a colon.
 bool IsName(Text name) {
   return !name.empty() && name.size() <= XmlInterface::kLongestName && CanStartName(name[0]) &&
          std::ranges::all_of(name, CanContinueName);
@@ -42,7 +42,8 @@ bool IsName(Text name) {
 
 bool IsBlank(Text text) { return text.find_first_not_of(u' ') == text.npos; }
 
-// What stands for a character that a reader would take for markup or would change; null for all others.
+// Returns what stands for a character that a reader would take for markup or would change; null for all
+// others.
 const char16_t* ReferenceFor(char16_t c, bool in_attribute) {
   switch (c) {
     case u'<':

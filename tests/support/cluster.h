@@ -95,7 +95,7 @@ class PlainConnection {
                                database.c_str(), "zq", cluster.Password().c_str())) {}
   ~PlainConnection() { pq.PQfinish(handle); }
   bool IsLost() const { return pq.PQstatus(handle) != CONNECTION_OK; }
-  // Runs nothing and has no transaction open.
+  // Returns whether the connection runs nothing and has no transaction open.
   bool IsIdle() const { return pq.PQtransactionStatus(handle) == PQTRANS_IDLE; }
 
   // Runs the script and returns the rows of its last statement, "a|b" each; or the server's complaint.

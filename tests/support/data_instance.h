@@ -1,5 +1,5 @@
-// A data instance for a scope, which functions that allocate need, and the headers of what most tests see and
-// change.
+// Starts a data instance for a scope, since functions that allocate need one. The headers of what most tests
+// see and change come with it.
 #pragma once
 
 #include <unistd.h>

@@ -97,7 +97,7 @@ struct MenuChoice {
 std::vector<LoggedDialog> DialogLog();
 std::vector<LoggedMenu> MenuLog();
 std::vector<ModalInfo> Unanswered();
-// Called for each of these; a test may fail in it.
+// `tell` is called for each of these; a test may fail in it.
 void OnUnanswered(std::function<void(const ModalInfo&)> tell);
 
 // ---- Looking
@@ -136,7 +136,7 @@ CaretInfo Caret();
 uint32_t CursorChanges();
 uint32_t Beeps(uint32_t type);
 int32_t ScrollPosition(Handle window, int32_t bar);
-// The place in client coordinates; returns a colour as RGB does.
+// Returns the colour, as RGB does, of a place in client coordinates.
 uint32_t PixelOf(Handle window, Point place);
 
 struct NotedMessage {

@@ -22,7 +22,7 @@ class WithSmallShop : public WithDatabase {
       ASSERT_EQ(siblings::DbRunScript(kRepository, Script(script)), u"") << script;
     }
     ASSERT_EQ(siblings::DbRunScript(kData, Script("tests/support/shop/data.sql")), u"");
-    // Plain tables to save and restore.
+    // These plain tables are saved and restored.
     ASSERT_EQ(
         siblings::DbRunScript(kData,
                               "CREATE TABLE T(ID INTEGER UNIQUE,NAME VARCHAR(5),QTY NUMBER(8),DAY DATE);"

@@ -106,7 +106,8 @@ class Server {
   }
 
   void Serve() {
-    sigset_t pipe;  // blocked in this thread only, since the client must bear a closed connection by itself
+    // Blocked in this thread only, since the client must cope with a closed connection by itself.
+    sigset_t pipe;
     sigemptyset(&pipe);
     sigaddset(&pipe, SIGPIPE);
     pthread_sigmask(SIG_BLOCK, &pipe, nullptr);

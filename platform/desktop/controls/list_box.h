@@ -1,4 +1,4 @@
-// The list box, for the combo box whose list is one.
+// The list box. A combo box uses one as its list.
 #pragma once
 
 #include "platform/desktop/controls/rows.h"

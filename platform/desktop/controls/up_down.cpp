@@ -1,6 +1,6 @@
 // "msctls_updown32": two arrows that step the number in an edit, its buddy. So do the up and down keys there.
 //
-// The buddy's procedure is replaced for good. What it needs stands in its properties, so that it bears the
+// The buddy's procedure is replaced for good. What it needs stands in its properties, so that it survives the
 // end of the control and further replacements.
 #include "platform/desktop/controls/control.h"
 #include "platform/desktop/controls/look.h"

@@ -23,7 +23,7 @@ struct DialogRecipe {
   uint32_t number = 0;
   std::u16string_view text = {};
 };
-int64_t RunDialog(const DialogRecipe& recipe);  // works as DialogBoxParamW
+int64_t RunDialog(const DialogRecipe& recipe);  // works like DialogBoxParamW
 
 Handle CreateDialogFont();                                        // for the caller to delete
 std::u16string ButtonCaption(Language language, int32_t answer);  // IDOK to IDNO

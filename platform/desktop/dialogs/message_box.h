@@ -6,7 +6,7 @@
 
 namespace platform {
 
-// Works as MessageBoxW. The language is that of the buttons, unless the user's settings name them.
+// Works like MessageBoxW. `language` is that of the buttons, unless the user's settings name them.
 int32_t MessageBoxIn(Language language, Handle owner, const char16_t* text, const char16_t* title,
                      uint32_t style);
 

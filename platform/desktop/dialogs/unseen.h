@@ -1,4 +1,4 @@
-// What a box or an error window would have shown, for a process that nobody watches.
+// Tells on stderr what a box or an error window would have shown, for a process that nobody watches.
 #pragma once
 
 #include <cstdint>

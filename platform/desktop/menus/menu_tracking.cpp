@@ -288,8 +288,8 @@ void OpenMenu::PointAt(Spot spot) {
   OpenSelected(spot.depth);
 }
 
-// Handles a press of a mouse button. It closes the menu when it comes outside, beside the entries of the bar,
-// or on the bar's entry that is open.
+// Handles a press of a mouse button. The menu closes when the press is outside of it, beside the entries of
+// the bar, or on the bar's entry that is open.
 void OpenMenu::Press(Point place) {
   is_armed_ = true;
   const std::optional<Spot> spot = SpotAt(place);

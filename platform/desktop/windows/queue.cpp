@@ -344,8 +344,8 @@ void WaitForOthers(ThreadState& thread, uint32_t heard) {
 }
 
 // Returns when something may have come since the doorbell was last heard, after the limit, or when a script
-// or the idle hook has made an end of what the thread waits for (`is_over` may be empty). While a test has
-// the clock in its hands, the next timer is due at once, and nobody waits for ever.
+// or the idle hook has ended what the thread waits for (`is_over` may be empty). While a test has stopped the
+// clock, the next timer is due at once, and nobody waits for ever.
 void WaitForWork(ThreadState& thread, uint32_t heard, const Wanted& wanted, uint32_t limit,
                  const std::function<bool()>& is_over = {}) {
   const bool in_modal_loop = is_over != nullptr;

@@ -346,7 +346,7 @@ inline bool IsSameSpot(Point one, Point other) {   // near enough for a double c
   return std::abs(one.x - other.x) <= 4 && std::abs(one.y - other.y) <= 4;
 }
 void PostInput(InputEvent event);
-// Works as TrackMouse up to the next release of the left button, which need not be down yet.
+// Works like TrackMouse up to the next release of the left button, which need not be down yet.
 bool FollowMouse(Handle window, const std::function<void(Point)>& moved,
                  const std::function<void()>& again = {});
 inline constexpr uint32_t kCursorShapes[] = {IDC_ARROW, IDC_IBEAM, IDC_WAIT, IDC_SIZENS};

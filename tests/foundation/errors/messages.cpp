@@ -32,7 +32,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-// A module with a string table of its own.
+// Returns a module with a string table of its own.
 ModuleHandle OtherModule() {
   static constexpr platform::StringResource kRows[] = {
       {1, u"DBonjour %s"},
