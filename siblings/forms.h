@@ -229,7 +229,7 @@ void FormSetDragV(Form* form, uint32_t state);
 // ---- Lines of a list, numbered from 1 as its instance does. Deleted ones that it keeps are not drawn.
 
 uint32_t FormGetLineCountU(Form* form);
-uint32_t FormGetCurLineU(Form* form);  // 0: none
+uint32_t FormGetCurLineU(Form* form);  // 0: none, or one that is deleted and kept in its place
 enum : uint32_t {
   kFormLinePending = 1,  // the current line is new and still empty
   kFormListReadOnly = 2,

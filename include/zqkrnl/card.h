@@ -235,7 +235,8 @@ ZQ_API bool CardGrpIsInsertLineAllowedB(_CardGrpS* card_group);
 // One that the application gives, here or as spicing, runs as it is. When the kernel deletes a line whose key
 // is broken, it asks first whether the line still belongs to its master; if somebody has given it to another
 // one, all rows below it stay. Before a DELETE of the application's it asks nothing, and these rows go in any
-// case: a handler of kEventBeforeRowDelete can ask, and refuse.
+// case: a handler of kEventBeforeRowDelete can ask, and refuse. Where lines go one by one with such a DELETE,
+// those that others have added since the list was read stay.
 
 // Each out argument may be null. The texts stay the card group's; null where there is none.
 ZQ_API ResultCode CardGrpGetSqlCmdF(_CardGrpS* card_group, _DbConnectS** connection, uint32_t* cache_option,

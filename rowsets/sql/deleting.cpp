@@ -85,6 +85,10 @@ bool CutForMaster(std::u16string& text, _CardGrpS& child) {
   return names_line;
 }
 
+bool IsMadeByKernel(const Statements& deletion) {
+  return !(deletion.given & kSqlCmdDelete) && !deletion.remove.empty();
+}
+
 struct Step {
   Statements sql;
   KXGrp* group;
@@ -138,7 +142,7 @@ class Cascade {
   bool MayLoseMaster() const {
     const _CardGrpS* card_group = write_.instance.card_group;
     return !children_.empty() && card_group->father && card_group->settings.key_broken &&
-           !(write_.sql.given & kSqlCmdDelete) && !write_.sql.remove.empty();
+           IsMadeByKernel(write_.sql);
   }
 
   // A line of the deleted-line list is not current, and has no child instances any more.
@@ -172,15 +176,22 @@ class Cascade {
     if (!instance || !instance->all_lines_read || instance->has_hidden_rows) return DeleteUnread(child);
     const HeldLine line(master);
     const bool is_deleted = write_.Take(DeleteAllRows(*instance, write_.show));
+    if (is_read) return is_deleted && write_.Check(line.Resume()) && DeleteAddedRows(child);
     // Were the save undone, they would hide the rows that are there then.
-    if (!is_read && line.Resume() == kSuccess) GinstDelChildSlotV(master, 0, slot, false);
+    if (line.Resume() == kSuccess) GinstDelChildSlotV(master, 0, slot, false);
     return is_deleted;
   }
 
-  bool DeleteUnread(const Child& child) {
+  // Deletes the rows that others have added since the child instance was read. A DELETE of the application's
+  // may only mark rows, which would be found once more.
+  bool DeleteAddedRows(const Child& child) {
+    return !IsMadeByKernel(Statements(*child.card_group, kSqlCmdDelete)) || DeleteUnread(child, true);
+  }
+
+  bool DeleteUnread(const Child& child, bool line_by_line = false) {
     const cards::PathShown path(write_.instance);  // a handler may have moved a master
     if (!write_.Check(path.result())) return false;
-    if (!child.has_statements) return write_.Take(ReadAndDelete(*child.card_group));
+    if (line_by_line || !child.has_statements) return write_.Take(ReadAndDelete(*child.card_group));
     return std::ranges::all_of(child.steps, [&](const Step& step) {
       return write_.Take(RunDelete(step.sql, step.group, write_.show));
     });

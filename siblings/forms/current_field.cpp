@@ -168,7 +168,7 @@ ResultCode forms::CheckCurrentField(FormRecord& form, uint32_t flags) {
   if (const ResultCode result = Activate(form)) return result;
   _FldS* field = form.current.Get();
   if (!FldIsSelectableB(field) || form.IsReadOnlyGrid()) return kSuccess;
-  if (form.IsList() && GinstGetCurLineU(form.instance) == 0) return kSuccess;
+  if (form.IsList() && FormGetCurLineU(form.handle) == 0) return kSuccess;
   const uint32_t moves = form.moves;
   SbarCancelFldErrV();
   form.is_checking = true;

@@ -240,7 +240,13 @@ void forms::EndFill(FormRecord& form) {
 // ---- Questions
 
 uint32_t FormGetLineCountU(Form* form) { return GinstGetNbOfLineU(FormGetGInstH(form)); }
-uint32_t FormGetCurLineU(Form* form) { return GinstGetCurLineU(FormGetGInstH(form)); }
+
+uint32_t FormGetCurLineU(Form* handle) {
+  return Ask(handle, [](const FormRecord& form) {
+    const uint32_t line = CurrentLine(form);
+    return form.IsList() && line && IsDeleted(form, line) ? 0 : line;
+  });
+}
 
 uint32_t FormGetListStateU(Form* handle) {
   return Ask(handle, [](const FormRecord& form) -> uint32_t {
@@ -301,7 +307,7 @@ void FormAfterClickV(Form* handle) {
 
 ResultCode FormRowStartF(Form* handle) {
   return WithForm(handle, [&](FormRecord& form) -> ResultCode {
-    if (CurrentLine(form)) return kSuccess;
+    if (FormGetCurLineU(handle)) return kSuccess;
     const uint32_t first = LineFrom(form, 0, 1);
     return first ? SelectLine(form, first, Selector::kUser) : FormNewRowF(handle);
   });

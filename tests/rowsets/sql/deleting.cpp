@@ -173,6 +173,70 @@ TEST_ON_BOTH(DeletingRows, NothingGoesWithALineThatSomebodyHasGivenAnotherMaster
   }
 }
 
+// Of four levels, each with a key of its own and no foreign keys.
+TEST_ON_BOTH(DeletingRows, WhatOthersHaveAddedMeanwhileGoesWithItsMaster) {
+  StartOrders();
+  _DbConnectS* other = Connect(u"OTHER");
+  ASSERT_EQ(Run(u"CREATE TABLE SAMPLES(ID INTEGER PRIMARY KEY, ORDNO INTEGER, LABEL VARCHAR(10))") |
+                Run(u"CREATE TABLE RESULTS(NO INTEGER PRIMARY KEY, ID INTEGER, VALUE VARCHAR(10))") |
+                Run(u"CREATE TABLE REMARKS(SEQ INTEGER PRIMARY KEY, NO INTEGER, WORDS VARCHAR(10))") |
+                DbConnCommitF(connection_),
+            kSuccess);
+  AddGroup(u"SAMPLE", u"SAMPLES", u"ID", u"ID", u"LABEL");
+  AddGroup(u"RESULT", u"RESULTS", u"NO", u"NO", u"VALUE");
+  AddGroup(u"REMARK", u"REMARKS", u"SEQ", u"SEQ", u"WORDS");
+  const struct {
+    bool whole_order;
+    uint32_t optimization;
+    const char *samples, *results, *remarks;  // that are left
+    int events;                               // before the deletion of a line
+  } kWays[] = {{true, kDeleteLineByLine, "", "", "", 10},
+               {true, kDeleteLeavesByStatement, "", "", "", 6},
+               {false, kDeleteLineByLine, "2", "3", "4", 6},
+               {false, kDeleteLeavesByStatement, "2", "3", "4", 3}};
+  for (const auto& way : kWays) {
+    const std::u16string name = Number(&way - kWays);
+    SCOPED_TRACE(platform::Utf8(name));
+    _CardDefS* card = AddCard(name.c_str(), way.optimization);
+    _CardGrpS* root = AddCardGroup(card, nullptr, {u"ORD", kVerticalInstance});
+    _CardGrpS* samples = AddCardGroup(card, root, {.group = u"SAMPLE", .key_broken = true});
+    AddCardGroup(card, AddCardGroup(card, samples, {.group = u"RESULT", .key_broken = true}), {u"REMARK"});
+    ASSERT_EQ(CardDefBuildSqlCmdF(card, false), kSuccess);
+    ASSERT_EQ(Run(u"INSERT INTO ORDERS VALUES(3,'Max')") | Run(u"INSERT INTO SAMPLES VALUES(1,3,'blood')") |
+                  Run(u"INSERT INTO RESULTS VALUES(1,1,'good')") |
+                  Run(u"INSERT INTO REMARKS VALUES(1,1,'at last')") | DbConnCommitF(connection_),
+              kSuccess);
+    _CardInstS* order = CardInstCreateH(card);
+    ASSERT_EQ(ReadByKey(order, u"3"), kSuccess);
+    ASSERT_EQ(Run(u"INSERT INTO SAMPLES VALUES(2,3,'skin')", other) |
+                  Run(u"INSERT INTO RESULTS VALUES(2,1,'bad'),(3,2,'bad')", other) |
+                  Run(u"INSERT INTO REMARKS VALUES(2,1,'no'),(3,2,'no'),(4,3,'no')", other) |
+                  DbConnCommitF(other),
+              kSuccess);
+    if (!way.whole_order) Delete(Child(CardInstGetRootGInstH(order), samples), 1);
+    int events = 0;
+    on_event_ = [&](uint32_t event, void*, void*) {
+      events += event == kEventBeforeRowDelete;
+      return 0;
+    };
+    uint32_t answer = 0;
+    EXPECT_EQ(way.whole_order ? CardInstDeleteCardFromDbF(order, &answer, false)
+                              : CardInstUpdateCardToDbF(order, false),
+              kSuccess);
+    on_event_ = nullptr;
+    EXPECT_EQ(answer, 0u);
+    EXPECT_EQ(events, way.events);
+    const auto left = [&](const char* rows) { return Lines(*rows ? 1 : 0, rows); };
+    EXPECT_EQ(Rows("SELECT ID FROM SAMPLES"), left(way.samples));
+    EXPECT_EQ(Rows("SELECT NO FROM RESULTS"), left(way.results));
+    EXPECT_EQ(Rows("SELECT SEQ FROM REMARKS"), left(way.remarks));
+    ASSERT_EQ(Run(u"DELETE FROM REMARKS") | Run(u"DELETE FROM RESULTS") | Run(u"DELETE FROM SAMPLES") |
+                  Run(u"DELETE FROM ORDERS WHERE ORDNO=3") | DbConnCommitF(connection_),
+              kSuccess);
+    CardInstDelCardInstF(order);
+  }
+}
+
 TEST_F(DeletingRows, AHandlerMayDeleteTheLastLineTogetherWithAnother) {
   StartOrders();
   CardGrpSetSqlCmdF(note_, kSqlCmdDelete, nullptr, nullptr, nullptr,
@@ -258,6 +322,17 @@ class RandomTrees : public WithTrees {
     Do("INSERT INTO " + Name("C", n) + " SELECT * FROM " + Name("T", n));
   }
 
+  // As others do while the tree is shown: another line for each master, and records for new masters.
+  void AddRows(size_t n) {
+    const Node& node = nodes_[n];
+    const std::string table = Name("T", n), from = Join(node.inherited);
+    const std::string number =
+        "(SELECT MAX(" + node.key.back() + ") FROM " + table + ")+ROW_NUMBER() OVER (),";
+    Do("INSERT OR IGNORE INTO " + table + " SELECT " + from + "," + (node.is_record ? "" : number) +
+       "'v' FROM " + Name("T", node.father));
+    Do("INSERT OR IGNORE INTO " + Name("C", n) + " SELECT * FROM " + table);
+  }
+
   // Some line on a random way down.
   void DeleteSomewhere(_GrpInstS* instance) {
     const auto n = static_cast<size_t>(std::ranges::find(nodes_, instance->card_group, &Node::card_group) -
@@ -292,6 +367,7 @@ TEST_F(RandomTrees, LoseTheSameRowsAsCascadingForeignKeys) {
     ASSERT_EQ(CardDefBuildSqlCmdF(card, Chance(2)), kSuccess);
     _CardInstS* tree = CardInstCreateH(card);
     ASSERT_EQ(CardInstReadCardFromDbF(tree, false, true), kSuccess);
+    for (size_t n = 1; n < nodes_.size() && round_ % 2; ++n) AddRows(n);
     for (int deletions = 0; deletions < 3; ++deletions) DeleteSomewhere(CardInstGetRootGInstH(tree));
     ASSERT_EQ(CardInstUpdateCardToDbF(tree, true), kSuccess) << round_;
     for (size_t n = 0; n < nodes_.size(); ++n) {

@@ -149,6 +149,22 @@ TEST_F(ListForms, DeletedLinesThatAreKeptAreNotDrawnAndPassedOver) {
   EXPECT_EQ(FormRowAtLineU(form, 3), 4u);
 }
 
+TEST_F(ListForms, TypingBeginsARowWhereTheOnlyOneIsDeleted) {
+  for (const uint32_t options : {0u, uint32_t{kGinstKeepsDeletedLines}}) {
+    for (const bool leaves : {false, true}) {
+      _GrpInstS* list = NewList({u"Ann"}, kListOptions | options);
+      Form* form = ListForm(list);
+      FldSetValRequiredF(no_, true);
+      Set(no_, u"");  // nobody is asked for it any more
+      FormDelCurLineF(form);
+      EXPECT_EQ(FormGetCurLineU(form), 0u);
+      if (leaves) EXPECT_EQ(FormRowStartF(form), kSuccess);
+      Type(u"2\tBob");
+      EXPECT_EQ(Lines(list), options ? "1 Ann-, 2 Bob+" : "2 Bob+");
+    }
+  }
+}
+
 TEST_F(ListForms, FollowsWhatScriptsDoToItsInstance) {
   _GrpInstS* other = NewList({u"Xan", u"Yo"});
   _GrpInstS* list = NewList();
