@@ -10,8 +10,8 @@
 // What is left of each text must name the deleted line and nothing below it. Where that is not so, as under a
 // broken key, the child goes line by line, and is read for that if need be.
 //
-// Of a line without a row nothing is deleted, nor below it: by now its key may be that of somebody else's
-// row. The events come all the same.
+// When a line has no row, nothing is deleted for it, nor below it: by now its key may be that of somebody
+// else's row. The events come all the same.
 //
 // Under a broken key the rows below are found by the line's own key, whoever its master is. So the line is
 // asked for first: all below it stays when somebody else has given it to another master.
@@ -60,7 +60,8 @@ bool IsOnPath(const BindName& bind, const _CardGrpS* card_group) {
   return card_group;
 }
 
-// Makes a DELETE of the tree of `child` one for all rows below a line of its father. False when it can't be.
+// Makes a DELETE of the tree of `child` one for all rows below a line of its father. Returns false when it
+// can't be done.
 bool CutForMaster(std::u16string& text, _CardGrpS& child) {
   const _CardGrpS& master = *child.father;
   std::vector<Condition> conditions = ConditionsOf(text);
@@ -94,7 +95,7 @@ struct Step {
   KXGrp* group;
 };
 
-// Adds the statements of a card group's tree, the deepest first. False when one of them can't be cut.
+// Adds the statements of a card group's tree, the deepest first. Returns false when one of them can't be cut.
 bool PlanStatements(_CardGrpS& card_group, _CardGrpS& top, std::vector<Step>& steps) {
   for (_CardGrpS& child : cards::ChildrenOf(card_group)) {
     if (!PlanStatements(child, top, steps)) return false;
@@ -105,10 +106,10 @@ bool PlanStatements(_CardGrpS& card_group, _CardGrpS& top, std::vector<Step>& st
 
 // ---- The details of the line in the fields
 
-// Serves all lines of one pass.
+// Deletes rows with all that lies below them. One object serves all lines of one pass.
 class Cascade {
  public:
-  // `moved` may be null. `have_rows`: the lines above.
+  // `moved` may be null. `have_rows` tells whether the lines above have rows.
   explicit Cascade(Write& write, MovedRows* moved = nullptr, bool have_rows = true)
       : write_(write), moved_(moved), have_rows_(have_rows) {
     if (write.instance.child_count == 0) return;
@@ -138,14 +139,15 @@ class Cascade {
   }
 
  private:
-  // Whether the rows below the line would also go where it belongs to another master by now.
+  // Tells whether the rows below the line would be deleted, too, when it belongs to another master by now.
   bool MayLoseMaster() const {
     const _CardGrpS* card_group = write_.instance.card_group;
     return !children_.empty() && card_group->father && card_group->settings.key_broken &&
            IsMadeByKernel(write_.sql);
   }
 
-  // A line of the deleted-line list is not current, and has no child instances any more.
+  // Deletes all that lies below the line in the fields. A line of the deleted-line list is not current, and
+  // has no child instances any more.
   bool Run(bool has_row, const Resume& resume) {
     const bool has_instances = write_.instance.HasCurrentLine();
     return std::ranges::all_of(children_, [&](const Child& child) {
@@ -177,7 +179,7 @@ class Cascade {
     const HeldLine line(master);
     const bool is_deleted = write_.Take(DeleteAllRows(*instance, write_.show));
     if (is_read) return is_deleted && write_.Check(line.Resume()) && DeleteAddedRows(child);
-    // Were the save undone, they would hide the rows that are there then.
+    // If the details stayed and the save was undone, they would hide the rows that are there then.
     if (line.Resume() == kSuccess) GinstDelChildSlotV(master, 0, slot, false);
     return is_deleted;
   }
@@ -197,7 +199,7 @@ class Cascade {
     });
   }
 
-  // Through an instance that belongs to no line.
+  // Reads the details into an instance that belongs to no line, and deletes their rows one by one.
   Outcome ReadAndDelete(_CardGrpS& card_group) {
     _CardInstS& card = *write_.instance.card_instance;
     const KeptSelection kept(&card_group);
@@ -238,7 +240,7 @@ bool DeleteLine(Write& write, Cascade& cascade, _FVSqlS* cursor) {
   return write.Raise(kEventAfterRowDelete);
 }
 
-// After a handler the list is active again, and without a current line.
+// Makes the list active again after a handler, and leaves its current line.
 bool LeaveLines(Write& write) {
   if (!write.Check(Reselect(write.living)) || !write.SaveCurrentLine()) return false;
   LeaveLine(write.instance);
@@ -279,7 +281,7 @@ bool DeleteListEntries(Write& write, Cascade& cascade, _FVSqlS* cursor) {
   return write.Check(back);
 }
 
-// The record, or all lines and deleted lines.
+// Deletes the row of a record, or those of all lines and deleted lines.
 Outcome DeleteAllRows(_GrpInstS& instance, bool show, bool have_rows) {
   const Statements sql(*instance.card_group, kSqlCmdDelete);
   Write write(instance, sql, show, true);

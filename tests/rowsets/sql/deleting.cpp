@@ -322,7 +322,8 @@ class RandomTrees : public WithTrees {
     Do("INSERT INTO " + Name("C", n) + " SELECT * FROM " + Name("T", n));
   }
 
-  // As others do while the tree is shown: another line for each master, and records for new masters.
+  // Adds rows as others do while the tree is shown: another line for each master, and records for new
+  // masters.
   void AddRows(size_t n) {
     const Node& node = nodes_[n];
     const std::string table = Name("T", n), from = Join(node.inherited);
@@ -333,7 +334,7 @@ class RandomTrees : public WithTrees {
     Do("INSERT OR IGNORE INTO " + Name("C", n) + " SELECT * FROM " + table);
   }
 
-  // Some line on a random way down.
+  // Deletes some line on a random way down.
   void DeleteSomewhere(_GrpInstS* instance) {
     const auto n = static_cast<size_t>(std::ranges::find(nodes_, instance->card_group, &Node::card_group) -
                                        nodes_.begin());
