@@ -158,7 +158,9 @@ TEST_F(ListForms, TypingBeginsARowWhereTheOnlyOneIsDeleted) {
       Set(no_, u"");  // nobody is asked for it any more
       FormDelCurLineF(form);
       EXPECT_EQ(FormGetCurLineU(form), 0u);
-      if (leaves) EXPECT_EQ(FormRowStartF(form), kSuccess);
+      if (leaves) {
+        EXPECT_EQ(FormRowStartF(form), kSuccess);
+      }
       Type(u"2\tBob");
       EXPECT_EQ(Lines(list), options ? "1 Ann-, 2 Bob+" : "2 Bob+");
     }
