@@ -16,7 +16,7 @@ class ScratchDrive {
   ~ScratchDrive() { std::filesystem::remove_all(folder_); }
   ScratchDrive(const ScratchDrive&) = delete;
 
-  // The host's path of a file in the drive's root.
+  // Returns the host's path of a file in the drive's root.
   std::filesystem::path operator/(const std::string& name) const { return folder_ / name; }
 
  private:

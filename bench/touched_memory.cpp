@@ -1,5 +1,5 @@
 // On some hosts the first touch of a page costs as much as hundreds of allocations, which would make whatever
-// takes new memory look dear. So both allocators have touched theirs before anything is measured, and keep
+// takes new memory look slow. So both allocators have touched theirs before anything is measured, and keep
 // it.
 #include <malloc.h>
 

@@ -28,7 +28,7 @@ struct NewAtom {
   uint32_t bank, type, language;
 };
 
-// Returns what AtomAddAtomF does.
+// Makes an atom, and returns what AtomAddAtomF returns.
 ResultCode CreateAtom(_ModuleS* module, const NewAtom& wanted, AtomSource source, _AtomS** made = nullptr);
 
 // Internal errors: 0 to 19 of atoms in memory, from 20 of their storage.

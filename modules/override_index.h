@@ -1,6 +1,6 @@
 // The index of a kind of object that several modules may define under one name: atoms, actions, blobs and
 // menu items. It holds the effective record of each name, that of the module which stands last. The others
-// hang behind it, the later modules first:
+// hang below it, the later modules first:
 //
 //   index:  A(module 3) -> B(module 1) -> C(module 2)
 //           | shadowed                    | shadowed

@@ -1,4 +1,4 @@
-// Host program of the sample application, a small shop. All that the shop is and does is defined in its
+// The host program of the sample application, a small shop. All that the shop is and does is defined in its
 // repository; a host only gives each program a data instance and a window.
 #include <zqkrnl/zqkrnl.h>
 

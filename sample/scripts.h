@@ -2,5 +2,5 @@
 // run.
 #pragma once
 
-// Registers them for the current data instance. Call it before the program is loaded.
+// Registers these functions for the current data instance. Call it before the program is loaded.
 void RegisterScripts();

@@ -3,8 +3,8 @@
 
 #include <string>
 
-// The value with CR LF at the end of each line, as the edit control wants it.
+// Returns the value with CR LF at the end of each line, as the edit control wants it.
 std::u16string WithLineFeeds(std::u16string_view value);
-// An edited text, whatever ends its lines: each line keeps the end that it has in the former value, and a new
-// one gets that of the first line, or CR.
+// Returns an edited text, whatever ends its lines, with those of the former value: each line keeps the end
+// that it had there, and a new one gets that of the first line, or CR.
 std::u16string WithFormerLineEnds(std::u16string_view edited, std::u16string_view former_value);

@@ -141,7 +141,7 @@ void FillDialog(WindowHandle dialog) {
   SetDlgItemTextW(dialog, kGoToNumber, text);
 }
 
-// The line whose number the user has typed; 0 when there is none.
+// Returns the line whose number the user has typed; 0 when there is none.
 uint32_t TypedLine(WindowHandle dialog) {
   char16_t text[12] = {};
   GetDlgItemTextW(dialog, kGoToNumber, text, std::size(text));

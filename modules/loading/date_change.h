@@ -4,7 +4,7 @@
 #include "modules/loading/module.h"
 
 struct DateChange {
-  // Null stands for the repository's connection, and for now.
+  // A null connection stands for the repository's, and a null date for the present moment.
   DateChange(_DbConnectS* given_connection, const _DatePacketS* given_date);
   // Runs a statement that takes the date as its input :1. Returns kNotFound when no row has it now, and
   // kSqlParseError without a cursor; other failures are shown.

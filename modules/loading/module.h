@@ -63,8 +63,8 @@ bool IsKernelModule(const _ModuleS& module);
 // characters of its name, so the file carries what would tell two of them apart.
 std::u16string LocalFileName(const char16_t* system, const char16_t* name);
 
-// Whether a program loads the modules of a section: its own section is that one or lies below. Every program
-// lies below a section without a name. This decides what is loaded and what is dated.
+// Returns whether a program loads the modules of a section: its own section is that one or lies below. Every
+// program lies below a section without a name. This decides what is loaded and what is dated.
 bool LiesInSection(std::u16string_view program_section, std::u16string_view module_section);
 
 // Internal errors of the module list, its loading and its dates: 0 to 19, 20 to 99, from 100.

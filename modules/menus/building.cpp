@@ -29,8 +29,8 @@ void RedrawIfBar(const _MenuItemS& holder) {
   if (holder.menu == CurrentMenus()->bar && MainWindow()) DrawMenuBar(MainWindow());
 }
 
-// Whether an entry can be chosen. The kernel's own menus hold what rights and macro-commands leave in them,
-// which may be nothing. Others may be filled as they open, like the one of the programs.
+// Returns whether an entry can be chosen. The kernel's own menus hold what rights and macro-commands leave in
+// them, which may be nothing. Others may be filled as they open, like the one of the programs.
 bool IsUsable(const _MenuItemS& item, MenuHandle popup) {
   const bool is_vain = popup && ActGetIdU(item.action) < kActChainMenu && GetMenuItemCount(popup) == 0;
   return ActIsEnableB(item.action) && !is_vain;

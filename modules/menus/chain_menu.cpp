@@ -49,7 +49,7 @@ std::optional<std::u16string> UniqueLabel(ChainMenu& menu, std::u16string_view l
   return candidate;
 }
 
-// Is called when something happens to an entry's action, which anybody may delete.
+// This is called when something happens to an entry's action, which anybody may delete.
 void ForgetDeletedAction(uint32_t event, _ActionS*, void* entry) {
   if (event == kActEventDeleted) static_cast<_ChainMenuItemS*>(entry)->action = nullptr;
 }
@@ -78,7 +78,7 @@ const _ChainMenuItemS* EntryOf(const _ActionS* action) {
 }
 
 struct Row {
-  // Whether the user may run the program, which is "NAME" or "SYSTEM,NAME".
+  // Returns whether the user may run the program, which is "NAME" or "SYSTEM,NAME".
   bool MayBeRun() {
     std::u16string_view own_system = system.Trimmed();
     if (const size_t comma = program.Stored().find(u','); comma != own_system.npos) {

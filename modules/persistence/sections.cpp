@@ -12,15 +12,15 @@ namespace {
 
 constexpr uint32_t kNotRead = MainPlace(10), kOtherTag = MainPlace(11), kTooLarge = MainPlace(12);
 
-// Whether an item belongs into the file of a level. The local levels have files of their own, and all other
-// formats go together into any other file.
+// Returns whether an item belongs into the file of a level. The local levels have files of their own, and all
+// other formats go together into any other file.
 bool BelongsToLevel(const Head& head, uint32_t level) {
   const std::optional<FormatKey> key = FormatKey::Of(head);
   if (IsLocalLevel(level)) return key && key->level == level;
   return !key || !IsLocalLevel(key->level);
 }
 
-// Whether a reader will take the item. One that is refused would cost the whole file at every start.
+// Returns whether a reader will take the item. One that is refused would cost the whole file at every start.
 bool CanBeReadBack(const Head& head) {
   if (head.tag.size() <= kPersMostTag && head.valid.size() <= kPersMostValid &&
       head.user_data.size() <= kPersMostUserData)

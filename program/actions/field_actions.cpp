@@ -36,8 +36,8 @@ struct Target {
   std::u16string group{platform::TrimRight(platform::TextOrEmpty(FormGetGrpNamePsz(form)))};
 };
 
-// Whether the action works on a record that the table doesn't hold. The db forms may still be those of the
-// record shown before.
+// Returns whether the action works on a record that the table doesn't hold. The db forms may still be those
+// of the record shown before.
 bool IsNewRecord(const Target& target) {
   return target.form == Program().record_form && Program().record_is_missing;
 }
@@ -98,7 +98,7 @@ void ChangeField(void (*change)(const Target&)) {
   SelectNewValue(target);
 }
 
-// Whether an action may change the form. Rows of the records found are only read.
+// Returns whether an action may change the form. Rows of the records found are only read.
 bool TakesChanges(const Target& target) {
   if (!target.form) return false;
   const bool shows_rows_found = FormGetStyleU(target.form) & kFormReadOnlyGrid;

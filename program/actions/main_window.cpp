@@ -46,8 +46,8 @@ bool ClipboardHoldsEither(WindowHandle window, uint32_t format, uint32_t other_f
   return holds;
 }
 
-// Whether the form shows a report or a file, which is read or edited in front of the record. A memo's text is
-// part of the record.
+// Returns whether the form shows a report or a file, which is read or edited in front of the record. A memo's
+// text is part of the record.
 bool ShowsOtherText(Form* form) {
   const _VsEdtS* editor = VswFindVsEdtH(FormWindowH(form));
   return editor && editor != FieldTask()->memo.editor;

@@ -291,8 +291,8 @@ void CountLinesAsNew(_GrpInstS& top, const LostWorks& before) {
   }
 }
 
-// Whether the card's save finds out that the record's row is gone. It does so by an UPDATE of that row, and
-// so not when only lines have changed.
+// Returns whether the card's save finds out that the record's row is gone. It does so by an UPDATE of that
+// row, and so not when only lines have changed.
 bool WillCardFindRow() {
   const _GrpInstS* root = CardInstGetRootGInstH(MainCard());
   return root && root->card_group && !(root->card_group->given_statements & kSqlCmdUpdate) &&
@@ -456,9 +456,9 @@ bool HasGivenColumns(const records::GroupTable& table) {
   return !table.columns.Where(is_given).empty();
 }
 
-// Whether the form may lack values that the database has put in. A main card has read them with the save.
-// Without one the record is read again, but not while the save may still be lost: its lines would count as
-// stored.
+// Returns whether the form may lack values that the database has put in. A main card has read them with the
+// save. Without one the record is read again, but not while the save may still be lost: its lines would count
+// as stored.
 bool MayShowOldValues() {
   const records::StandardGroups& groups = records::Groups();
   const bool has_given_columns = HasGivenColumns(groups.record) || HasGivenColumns(groups.list);
@@ -550,7 +550,7 @@ ResultCode DeleteRecord(bool own_transaction) {
   return RemoveRow(change, own_transaction && AsksForConfirmation());
 }
 
-// Whether the form holds a new record. It doesn't when the record that was to be shown is gone.
+// Returns whether the form holds a new record. It doesn't when the record that was to be shown is gone.
 bool IsNewRecord() { return Program().record_is_missing && records::Groups().last_reading == kSuccess; }
 
 ResultCode WriteValidRecord(uint32_t id) {

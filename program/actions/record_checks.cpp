@@ -72,8 +72,8 @@ bool HaveLinesChanged() {
   return Program().list_form && GinstGetGInstStateU(FormGetGInstH(Program().list_form)) != 0;
 }
 
-// Whether the record's fields hold changes that a save writes, or only such as the user is asked about.
-// Default answers and the results of joins are saved without a question.
+// Returns whether the record's fields hold changes that a save writes, or only such as the user is asked
+// about. Default answers and the results of joins are saved without a question.
 bool HasRecordChanged(bool is_to_be_saved) {
   const char16_t* group = PrgGetStdVGrpNamePsz();
   if (is_to_be_saved) return FldGrpIsAnyValChgB(group);
@@ -82,7 +82,7 @@ bool HasRecordChanged(bool is_to_be_saved) {
   return false;
 }
 
-// Whether a field is one of the record's form, of its list, or of another group of the card.
+// Returns whether a field is one of the record's form, of its list, or of another group of the card.
 bool BelongsToRecord(_FldS* field) {
   const KXGrp* group = FldGetGrpH(field);
   _GrpInstS* instance = group ? group->GetActiveGInstH() : nullptr;
@@ -278,7 +278,7 @@ Outcome SettleChanges(bool is_search) {
   TakeOutSoughtNumber();
   if (PrgChkIfAnyChgF(nullptr, 0) == 0) return Outcome::kNothingChanged;
   const Leaving saving = WayToSave();
-  // The user was told while he typed.
+  // The user was told while he typed that he may not save this.
   if (!MaySave(saving) && !Program().typing.could_be_saved) return Outcome::kNothingChanged;
   const Leaving leaving = Decide(saving, is_search);
   if (leaving == kInsert || leaving == kUpdate)

@@ -28,16 +28,16 @@ siblings::Form* FormOf(const _FldS& field);  // the list form, or else the recor
 // change.
 void TakeOutOfRecord(_FldS& field);
 
-// Is called when the user has typed into a field. If he may not save the record, he is told so once, before
-// he has done more in vain.
+// This is called when the user has typed into a field. If he may not save the record, he is told so once,
+// before he has done more in vain.
 void NoteTyping(_FldS* field);
 
 // Returns the first part of the record's key that has no value, or null. CardVChkKeyChgF does not count that
 // as a change.
 _FldS* EmptyKeyPart();
-// Whether inserting would copy the record shown, to which the database gives another number.
+// Returns whether inserting would copy the record shown, to which the database gives another number.
 bool WouldCopyRecord();
-// Whether the table says that it has no row with the key that the form holds, if that is whole.
+// Returns whether the table says that it has no row with the key that the form holds, if that is whole.
 bool IsRecordGone();
 
 }  // namespace actions

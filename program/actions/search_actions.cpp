@@ -14,8 +14,8 @@
 namespace actions {
 namespace {
 
-// Takes the sought text out of the record, of which it is no change, whatever the search has found. In an
-// empty form it stays, to be corrected.
+// Takes the sought text out of the record, whatever the search has found, since it is no change of the
+// record. In an empty form it stays, to be corrected.
 void SettleSoughtText(_FldS& field, const std::u16string& sought) {
   const FieldRef living(&field);
   siblings::Form* form = FormOf(field);

@@ -22,7 +22,7 @@ constexpr const char16_t* kRightNames[] = {u"$INS_CARD", u"$UPD_CARD", u"$DEL_CA
                                            u"$CREAT_COMPL_MAC"};
 enum Right : uint8_t { kInsert = 1, kUpdate = 2, kDelete = 4, kSimpleMacros = 8, kComplexMacros = 16 };
 
-// A handler that calls the function with these arguments.
+// Handles an action by calling the function with these arguments.
 template <auto kFunction, auto... kArguments>
 ResultCode Do(int64_t) {
   if constexpr (std::is_same_v<decltype(kFunction(kArguments...)), ResultCode>) {

@@ -26,8 +26,8 @@ InstanceTable<_MacroDelTaskS> tasks;
 
 constexpr TwoLanguages kQuestion = {u"Effacer \"%s\" ?", u"Erase \"%s\"?"};
 
-// Whether the user may delete a macro-command. A stored one is taken from all who have it: he needs the
-// rights to make it and to save it for as many, and has to agree.
+// Returns whether the user may delete a macro-command. A stored one is taken from all who have it: he needs
+// the rights to make it and to save it for as many, and has to agree.
 bool MayErase(const _MacroS& macro) {
   if (macro.scope == kMacroUnsaved) return true;
   const bool is_simple = macro.type == kMacroSimpleSelection;

@@ -23,7 +23,7 @@
 namespace {
 
 // Makes the db form of the sought value. A wrong date, time or choice has none, nor has a text in the field
-// of a number. Numbers out of a new value's range may be sought, and whatever a row holds.
+// of a number. Numbers that a new value could not have may be sought, and so may whatever a row holds.
 ResultCode MakeDbForm(const FieldRef& field) {
   if (!field) return kBadHandle;
   const bool is_number = FldIsNumTypeB(field.Get());
@@ -69,7 +69,7 @@ std::u16string SelectionWith(const std::u16string& condition, std::u16string_vie
   return {};
 }
 
-// Whether "%" could stand in the value, and does not.
+// Returns whether "%" could stand in the value, and does not.
 bool LacksPattern(_FldS& field) {
   char16_t percent = u'%';
   return field.Type().db_content == Content::kText && !field.Type().Is(kKindMasked | kKindChoice) &&

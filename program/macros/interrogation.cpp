@@ -1,6 +1,6 @@
 // The rows of a query as lines of text. One producer makes the lines, and every destination takes them all at
-// once: a cursor that stays open would have its connection, which the forms use, too, go on reading the
-// state of now. A window keeps them until they come into view.
+// once: while a cursor stays open, its connection, which the forms use, too, does not see what others change.
+// A window keeps them until they come into view.
 //
 //   NAME       BORN
 //   -------------------------------

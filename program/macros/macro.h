@@ -19,7 +19,7 @@ inline constexpr uint32_t kMostSql = 8192;
 inline constexpr uint32_t kMostDescription = 240;
 inline constexpr uint32_t kMostQuestionName = 30;
 inline constexpr uint32_t kMostArgumentName = 61;
-inline constexpr uint32_t kMostPrompt = 80;  // and of a default answer
+inline constexpr uint32_t kMostPrompt = 80;  // the limit for default answers, too
 
 }  // namespace macros
 
@@ -64,16 +64,16 @@ void DeleteQuestions(_MacroS& macro);  // and their group
 // Lets go of the wrappers of a macro-command's questions.
 void DetachQuestions(_MacroS& macro);
 
-// Whether the program leaves out macro-commands of that type. One without changes by SQL has none that make
-// them.
+// Returns whether the program leaves out macro-commands of that type. One without changes by SQL has none
+// that make them.
 bool IsLeftOut(uint32_t type);
-// The highest level (prgcfg.h) at which the user may save macro-commands, and erase them.
+// Returns the highest level (prgcfg.h) at which the user may save macro-commands, and erase them.
 int32_t HighestLevel();
 
-// The owner of the dialogs; null without a data instance.
+// Returns the owner of the dialogs; null without a data instance.
 WindowHandle MainWindow();
-// The table of the first key field of the record form's group. Empty when there is none, which is reported as
-// an internal error and told to the user.
+// Returns the table of the first key field of the record form's group. Empty when there is none, which is
+// reported as an internal error and told to the user.
 std::u16string RecordTable(uint32_t place);
 
 }  // namespace macros

@@ -11,9 +11,10 @@ struct _FldS;
 
 namespace search {
 
-// Whether conditions on the field would let users guess what they may not see.
+// Returns whether conditions on the field would let users guess what they may not see.
 bool IsSecret(const _FldS& field);
-// Whether users can search by the field: no secret, no memo, at most 240 characters, and of the main table.
+// Returns whether users can search by the field: no secret, no memo, at most 240 characters, and of the main
+// table.
 bool IsOffered(_FldS* field);
 
 // Returns the field's table as statements write it; empty when there is none.
@@ -27,14 +28,14 @@ std::u16string ColumnOf(_FldS* field);
 // A side that holds an OR gets parentheses.
 std::u16string WithCondition(std::u16string_view selection, std::u16string_view condition);
 
-// Whether the value is a day: in a date's field, and where the time was left out.
+// Returns whether the value is a day: in a date's field, and where the time was left out.
 bool IsDay(const _FldS& field);
 // Writes a day without a time as a date's field shows it. Returns false for any other value, which its
 // validation completes.
 bool CompleteDay(_FldS& field);
 
-// Whether the value stands for more than one moment: a day for all its hours, and another moment for its
-// whole second, unless its row has told all of it.
+// Returns whether the value stands for more than one moment: a day for all its hours, and another moment for
+// its whole second, unless its row has told all of it.
 bool IsSpan(const _FldS& field);
 // Returns the beginning of the next day, or of the next second, by the value's db form. There is none after
 // the last of all days.

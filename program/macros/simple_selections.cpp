@@ -269,7 +269,7 @@ void ChooseComparisonOf(Handle dialog, int32_t edit) {
   }
 }
 
-// Whether users can search by a pattern. Only a free text can hold its signs.
+// Returns whether users can search by a pattern. Only a free text can hold its signs.
 bool TakesPatterns(const _FldS& question) {
   const FieldType& type = question.Type();
   return (type.typing == Typing::kAny || type.typing == Typing::kUpperCase) && !type.Is(kKindChoice) &&

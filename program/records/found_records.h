@@ -15,7 +15,8 @@ namespace records {
 // for that long, so that no handler takes a row for one of its lines.
 class FoundRows {
  public:
-  // `most` is for a caller who takes so many records, and has to know whether there are more; 0: all.
+  // A caller who takes only so many records, and has to know whether there are more, gives their number as
+  // `most`; 0 stands for all.
   explicit FoundRows(_FVSqlS* cursor, uint32_t most = 0)
       : cursor_(cursor), most_rows_(most ? most + 1 : 0), lines_(SboxGetMainSBoxGinstHndH()) {}
 
@@ -37,7 +38,7 @@ class FoundRows {
 class FoundRecords {
  public:
   explicit FoundRecords(_FVSqlS* cursor);
-  // Whether the row that has been fetched into the selection group is to be listed.
+  // Returns whether the row that has been fetched into the selection group is to be listed.
   bool Take();
 
  private:

@@ -220,7 +220,8 @@ ResultCode RefuseOthersChanges(const FieldList& fields,
   return rowsets::TellOthersChanges(RecordGroup(), changes, true);
 }
 
-// Whether a field has a value that can't be converted, which would be stored as NULL. The user has been told.
+// Returns whether a field has a value that can't be converted, which would be stored as NULL. The user has
+// been told.
 bool HasInvalidValue(const FieldList& fields) {
   return !fields.Where([](_FldS& field) { return FldExCnvValToDbValF(&field, false, false) != kSuccess; })
               .empty();

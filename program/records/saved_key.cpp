@@ -43,8 +43,8 @@ ResultCode WalkKey(Visit visit) {
   return kSuccess;
 }
 
-// Whether a key field still has its saved value. The db form of an untouched field need not be what was
-// fetched: 12.5 comes back from its mask as 12.50.
+// Returns whether a key field still has its saved value. The db form of an untouched field need not be what
+// was fetched: 12.5 comes back from its mask as 12.50.
 bool Holds(const _FldS& field, const Slot& saved) {
   const Slot db_form = field.DbValue();
   if (saved.content != Content::kText && std::ranges::equal(db_form.Bytes(), saved.Bytes())) return true;

@@ -88,8 +88,8 @@ ResultCode ReadRecord() {
   }
 }
 
-// Whether the selection buffer shows what has been read. Others may have changed the record since it was
-// found.
+// Returns whether the selection buffer shows what has been read. Others may have changed the record since it
+// was found.
 bool IsListedAsRead() {
   const auto bare = [](std::u16string_view text) { return TrimLeft(TrimRight(text)); };
   ActivateSelectionBuffer();

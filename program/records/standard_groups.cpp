@@ -122,8 +122,8 @@ ResultCode CopySelectedKey(const FieldList& keys, const char16_t* group) {
     }
     key.NewValue().Put(source->value, source->Value().ByteSize() / key.Value().UnitSize());
     Expect(FldCnvValToDbValF(&key), kKeyNotConverted);
-    // A list may show less than its column holds: no decimals behind a mask's, no blanks before a justified
-    // code.
+    // A list may show less than its column holds: no decimals after those of a mask, no blanks before a
+    // justified code.
     if (source->stored.KeepsDbForm() && source->type == key.type && source->db_size == key.db_size) {
       key.DbValue().Put(source->db_value, source->db_size);
       key.stored.KeepDbForm();

@@ -192,7 +192,7 @@ class KeptCursor {
   uint32_t place_;
 };
 
-// Whether the record form's row is still what was read; others may have changed or deleted it.
+// Returns whether the record form's row is still what was read; others may have changed or deleted it.
 bool IsRowAsRead();
 
 // Returns, after a save of the record, the fields that handlers have changed since its row was written.
@@ -221,7 +221,7 @@ void RestoreStoredValue(_FldS& field);
 
 // ---- Reports (print_group_data.cpp)
 
-// Has a server find the rows of this line of the selection buffer and of the next ones together, for a
+// Lets a server find the rows of this line of the selection buffer and of the next ones together, for a
 // CardPReadRowFromDbF each that follows while a RememberedJoins lives. Returns the last of these lines, or
 // UINT32_MAX where each is asked for alone. The list is on another line afterwards.
 uint32_t AskForPrintedRows(uint32_t line);

@@ -16,14 +16,15 @@
 
 namespace {
 
-// Whether a user is there to answer. Otherwise every question is answered with Yes, and no dialog can run.
+// Returns whether a user is there to answer. Otherwise every question is answered with Yes, and no dialog can
+// run.
 bool SomebodyAnswers() {
   return HasUserInterface() && WutIsProcessInteractiveB() && !platform::IsViewerLost() &&
          Program().redirection.message_box != PrgMessageBoxI;
 }
 
-// Whether the user or the host answers questions. A host may do so in place of a user whom the process cannot
-// reach.
+// Returns whether the user or the host answers questions. A host may do so in place of a user whom the
+// process cannot reach.
 bool QuestionsReachSomebody() {
   const PrgMessageBoxFunc box = Program().redirection.message_box;
   return ProgramMainWindow() && (box ? box != PrgMessageBoxI : SomebodyAnswers());

@@ -58,7 +58,7 @@ bool IsSelectionGrid(const void* form) {
          siblings::kFormReadOnlyGrid;
 }
 
-// Whether a field's value was changed by the user: the program's own reasons have the lower numbers.
+// Returns whether a field's value was changed by the user: the program's own reasons have the lower numbers.
 bool IsOfUser(const void* reason) { return reinterpret_cast<uint64_t>(reason) > kReasonFromBuffer; }
 
 // Record actions and searches have dealt with the user's changes before they move to another record.

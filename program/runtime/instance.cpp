@@ -145,7 +145,7 @@ void PrgSetPrgNameV(const char16_t* full_name) {
   _PrgInstS* program = CurrentProgram();
   if (!program) return;
   CopyCut(program->base.full_name,
-          // Copied first: the text given may be base.full_name itself.
+          // The text is copied first, since it may be base.full_name itself.
           std::u16string(TrimRight(TextOrEmpty(full_name))));
   if (!(batch_mode & (kBatchNoInterface | kBatchKeepTitle)) && ProgramMainWindow())
     platform::SetWindowTextW(ProgramMainWindow(), program->base.full_name);

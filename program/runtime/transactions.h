@@ -33,7 +33,7 @@ void TakeBackDataWork(ResultCode failure);
 ResultCode RollBackDataWork();  // nobody is told
 bool IsDataWorkPending();
 LostWorks CountLostWorks();
-// Whether the database has rolled back the last record action, and nobody has been told yet.
+// Returns whether the database has rolled back the last record action, and nobody has been told yet.
 bool IsPendingChangeLost();
 ResultCode TellLostChange();  // returns kSuccess when no change is lost
 

@@ -199,8 +199,8 @@ class Lists {
   bool Add(Function function);
   bool Add(RoleFunction function);
   bool Add(Assignment assignment, bool of_role);
-  // Whether the key names both an entry and a role. The cache file can't tell which of the two an assignment
-  // means.
+  // Returns whether the key names both an entry and a role. The cache file can't tell which of the two an
+  // assignment means.
   bool NamesEntryAndRole(const Key& key) const { return roles.Find(key) && entries.Find(key); }
 
   bool are_from_file = false;

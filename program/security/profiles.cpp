@@ -162,7 +162,7 @@ bool FitsContext(Text pattern, Text context) {
   return StrFindWildCharStringB(context.data(), pattern.data());
 }
 
-// Whether a rule's span holds the span that is asked about. One that ends before it begins goes over
+// Returns whether a rule's span holds the span that is asked about. One that ends before it begins goes over
 // midnight, or over the end of the week.
 bool HoldsSpan(auto first, auto last, auto from, auto until, auto in_order) {
   const bool has_begun = in_order(first, from), has_not_ended = in_order(until, last);

@@ -79,9 +79,8 @@ const Record& As(const Owner& owner) {
   return reinterpret_cast<const Record&>(owner);
 }
 
-// The constant of a default answer lies in program form between these two, so that it means the same in every
-// locale. A text that can't be converted is taken as it stands: earlier releases saved what the user had
-// typed.
+// These convert the constant of a default answer to program form, which means the same in every locale, and
+// back. A text that can't be converted is taken as it stands: earlier releases saved what the user had typed.
 std::u16string ToSavedConstant(_FldS* field, const char16_t* shown);
 std::u16string FromSavedConstant(_FldS* field, const char16_t* saved);
 

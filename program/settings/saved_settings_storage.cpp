@@ -300,8 +300,8 @@ ResultCode Save(const char16_t* program, int32_t level, const char16_t* level_na
   return result;
 }
 
-// Whether a field's default answer is saved. That of a macro-command's question, of a column of the selection
-// buffer, and of a field without a group is not: it could not be found again.
+// Returns whether a field's default answer is saved. That of a macro-command's question, of a column of the
+// selection buffer, and of a field without a group is not: it could not be found again.
 bool HasSavedDefaultAnswer(const _FldS& field) {
   const std::u16string_view group = field.GroupName();
   return field.group && !IsMacroGroup(group) && !platform::EqualNoCase(group, u"$LST");

@@ -74,7 +74,7 @@ struct _CardInstS {
   _CardDefS* definition;
   _GrpInstS* root;  // which clears this when it is deleted
   // The root's record as the database has it: delayed details are read under this key, whatever the user has
-  // typed since. Only for a record root of a card with delayed card groups.
+  // typed since. Only a record root of a card with delayed card groups has one.
   _GrpInstS* key_copy;  // which clears this, too
   bool is_delaying;     // in force right now: new lines get no child for a delayed card group
   bool delays_reads;    // the mode: what is in force while the card is read
@@ -89,12 +89,13 @@ namespace cards {
 
 // ---- Trees
 
-// for (_CardGrpS& child : ChildrenOf(card_group))
+// Lets a loop walk the children, as in "for (_CardGrpS& child : ChildrenOf(card_group))".
 inline ItemsOf<_CardGrpS> ChildrenOf(const _CardGrpS& card_group) {
   return ItemsOf<_CardGrpS>(card_group.children);
 }
 
-// for (_CardGrpS& card_group : TreeOf(top)): it and all below it, fathers first. Null has none.
+// Walks a card group and all below it, fathers first, as in "for (_CardGrpS& card_group : TreeOf(top))". For
+// null it walks nothing.
 class TreeOf {
  public:
   explicit TreeOf(_CardGrpS* top) : top_(top), current_(top) {}
@@ -176,7 +177,7 @@ ResultCode TrackDescendants(_GrpInstS& instance);
 
 // ---- Delayed reading
 
-// Puts delayed reading in force, or out of it, for a scope. The card may be deleted meanwhile.
+// Puts delayed reading in force, or out of it, until the end of the scope. The card may be deleted meanwhile.
 class DelayScope {
  public:
   DelayScope(_CardInstS& card, bool is_delaying)
@@ -192,12 +193,13 @@ class DelayScope {
 };
 
 // Reads delayed details as CardInstReadDelayCardF does, but from inside other operations: the error list
-// stays as it is. Details of a row that is gone stay unread. Only `for_copy` this is a failure, kNotFound.
+// stays as it is. Details of a row that is gone stay unread; only `for_copy` is that a failure, kNotFound.
 ResultCode ReadDelayedParts(_CardInstS& card, _GrpInstS& instance, _CardGrpS* only, bool first_level,
                             bool for_copy = false);
 
-// Makes the fields of all masters of an instance hold, for a scope, the lines that lead to it, so that
-// statements bind the right keys. No script notices. It costs next to nothing when they hold them already.
+// Makes the fields of all masters of an instance hold the lines that lead to it until the end of the scope,
+// so that statements bind the right keys. No script notices. It costs next to nothing when they hold them
+// already.
 class PathShown {
  public:
   explicit PathShown(_GrpInstS& instance);

@@ -49,7 +49,8 @@ ResultCode ReadTree(const InstanceRef& root, bool append, bool show_errors) {
   return result;
 }
 
-// Gives the card group's SELECT another WHERE clause for a scope. Then it is the very same text again.
+// Gives the card group's SELECT another WHERE clause until the end of the scope, and then puts the former
+// text back.
 class TemporaryWhere {
  public:
   TemporaryWhere(_CardGrpS& card_group, const char16_t* clause) : card_group_(&card_group) {

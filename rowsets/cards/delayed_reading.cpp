@@ -51,8 +51,8 @@ class KeptLine {
 };
 
 // A key that has been typed into a record, or into the current line of a list and not been tracked yet, may
-// be that of another row. For a scope the old key stands in its place; then it comes back just as it was
-// typed.
+// be that of another row. Until the end of the scope the old key stands in its place; then it comes back just
+// as it was typed.
 class OldKeyShown {
  public:
   explicit OldKeyShown(_GrpInstS& list) : list_(list), line_(list) {

@@ -1,7 +1,7 @@
 // What was modified in a tree of instances, whether that was allowed, and the reset after a save.
 //
-// Each question first has the lines in the fields tracked; from there on the counters alone answer it, and
-// tell a walk where to look and when to stop.
+// For each question the lines in the fields are tracked first; from there on the counters alone answer it,
+// and tell a walk where to look and when to stop.
 #include "rowsets/cards/registry.h"
 #include "rowsets/lines/visiting.h"
 #include "rowsets/sql/statements.h"

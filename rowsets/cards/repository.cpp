@@ -96,7 +96,8 @@ ResultCode AddCard(_ModuleS* module, CardRow& row, bool* duplicate) {
   }
   if (!Expect(result, kCardNotMade)) return result;
   CardDefSetClassNameF(card, row.class_name.Cut());
-  // Only the two low bits of the column count. Their fourth value means nothing, and the setter refuses it.
+  // Only the two low bits of this column matter. Their fourth value has no meaning, and the setter refuses
+  // it.
   CardDefSetDeleteOptimizationF(card, row.delete_optimization.Value() % 4);
   Expect(AttrParseListF(&card->attributes, row.attributes.Cut()), kBadCardAttributes);
   return kSuccess;

@@ -5,7 +5,7 @@
 //       <ORDER LineState="0">          a line element, with its fields in any order
 //         <NO FieldState="3">7</NO>
 //       </ORDER>
-//       <seqLINE>...</seqLINE>         the children of that line, behind it
+//       <seqLINE>...</seqLINE>         the children of that line, after it
 //     </seqORDER>
 //   </Card>
 #include "fields/choices/choice_text.h"
@@ -189,7 +189,8 @@ class SchemaWriter {
     Close(1);
   }
 
-  // Like the functions below, it leaves the restriction open.
+  // Restricts the values to those that the field takes. Like the functions below, it leaves the restriction
+  // open.
   void RestrictToValuesOf(_FldS& field) {
     const FieldType& type = field.Type();
     const uint32_t size = FldGetMaxValSizeU(&field);

@@ -173,7 +173,7 @@ struct _GrpInstS {
   bool HasLine(uint32_t line) const { return line >= 1 && line <= line_count; }
   const char16_t* GroupName() const { return group->GetNamePsz(); }
   uint32_t ModifiedLines() const { return changed_lines + inserted_lines + deleted_lines; }
-  // Where lines are stored, and under which number.
+  // These return where lines are stored, and under which number.
   _GrpInsVS& Storage() const { return IsVertical() ? *group->GetVInstH() : *rowset; }
   uint32_t StoredLine(uint32_t line) const { return IsVertical() ? vertical_row : line; }
   uint32_t StoredLine() const { return StoredLine(current_line); }
@@ -224,10 +224,10 @@ ResultCode GinstDeleteTreeF(_GrpInstS& instance, bool delete_lines, bool clear);
 // ---- Buffers that follow the group's fields (layout.cpp). Each is good until these change.
 
 siblings::DsetHandle DeletedLinesOf(_GrpInstS& instance);  // they are compact; null unless HasDeletedList
-// The same, for callers that can return a failure.
+// Repacks the list of deleted lines as DeletedLinesOf does, but returns a failure.
 ResultCode FollowLayoutOfDeletedLines(_GrpInstS& instance);
-// The key that the current line has in the database: at least 1 byte in a db-bound list and in a db-bound
-// record of a card; else empty.
+// Returns the key that the current line has in the database: at least 1 byte in a db-bound list and in a
+// db-bound record of a card; else empty.
 LineKey& OldKeyOf(_GrpInstS& instance);
 uint8_t* WholeLineOf(_GrpInstS& instance);  // room for one whole line
 
@@ -356,7 +356,8 @@ void ForgetMovedRow(_GrpInstS& instance, uint64_t bookmark);
 
 // ---- States, loading and storing (lines/states.cpp, lines/current_line.cpp)
 
-// The one place that changes counters: `lines` more (or fewer) are in that state, and all ancestors learn it.
+// Adds `lines`, which may be negative, to the counter of that state, and tells all ancestors. Nothing else
+// changes counters.
 void CountLines(_GrpInstS& instance, uint32_t state, int32_t lines);
 // Replaces all three counters, through CountLines.
 void SetLineCounters(_GrpInstS& instance, uint32_t changed, uint32_t inserted, uint32_t deleted);
@@ -382,7 +383,7 @@ ResultCode LoadCurrentLine(_GrpInstS& instance);  // with the events that script
 ResultCode LoadLine(_GrpInstS& instance, uint32_t line, bool field_events);  // it becomes current
 // Stores the current line from the fields, without tracking or converting.
 ResultCode StoreCurrentLine(_GrpInstS& instance);
-// Puts back what a field of the current line held when the line was entered. Quietly: nobody is told.
+// Puts back what a field of the current line held when the line was entered. Nobody is told.
 ResultCode RestoreField(_GrpInstS& list, _FldS& field);
 // Puts back what the row of the current line holds in a field, as far as that was read: the line may have
 // been stored since somebody typed, as before a save that was refused. A key stays as RestoreField leaves it.

@@ -130,7 +130,7 @@ struct SortKeys {
 ResultCode VinstSortF(_GrpInsVS& rowset, uint32_t first, uint32_t last, uint32_t& current,
                       const SortKeys& keys);
 
-// Is called for each line that a merge takes over, with its empty slots, to be filled, and those of the
+// This is called for each line that a merge takes over, with its empty slots, to be filled, and those of the
 // source's line. For a line that is removed it gets its slots and null. Where there are no slots the pointers
 // are not null either.
 using MergeLineHook =

@@ -169,7 +169,8 @@ bool HasGaps(_GrpInstS& instance) {
 
 bool IsUndeleted(_GrpInstS& list, uint32_t line) { return StateOfLine(list, line) != kLineDeleted; }
 
-// In `last_undeleted`, `number` of the lines up to `line` are not deleted.
+// These two move `last_undeleted` on or back by one line. Its `number` says how many of the lines up to
+// `line` are not deleted.
 void CountForward(_GrpInstS& list) {
   auto& last = list.last_undeleted;
   last.number += IsUndeleted(list, ++last.line);

@@ -82,8 +82,8 @@ void AddSentFields(Save& save, Save::Line& line, Save::Fields fields) {
   line.sent = &*save.field_sets.insert(std::move(fields)).first;
 }
 
-// Makes one of the last two saves where one way back serves both: who saves line by line would leave
-// thousands.
+// Joins the last two saves into one where both are taken back in the same way: who saves line by line would
+// leave thousands.
 void JoinLastSaves(std::vector<SavePointer>& saves) {
   if (saves.size() < 2) return;
   const Save& last = *saves.back();

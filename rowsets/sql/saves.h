@@ -57,7 +57,8 @@ struct Save {
   // The transaction, or the part of one since a savepoint, that the save stands or falls with. Null until
   // something is written.
   std::shared_ptr<const siblings::Work> work;
-  // The same of the master's row, where that was new, and all lines with it.
+  // What the master's row stands or falls with, where that row was new, and all lines with it. Otherwise
+  // null.
   std::shared_ptr<const siblings::Work> work_of_master;
 
   // ---- What returns when the save is taken back

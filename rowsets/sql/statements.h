@@ -133,7 +133,7 @@ class Write {
 
   // Raises an event. A refusal is reported and becomes the status.
   bool Raise(uint32_t event, const void* argument = nullptr);
-  // The same; the instance is active and on its line again afterwards.
+  // Raises an event, after which the instance is active and on its line again.
   bool RaiseOnLine(uint32_t event, const void* argument);
 
   // Selects the lines of a list that `is_wanted`, in turn, and calls `visit` once for each while it returns

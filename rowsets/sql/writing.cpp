@@ -322,7 +322,7 @@ bool UpdateMovedLine(Write& write, Cursors& cursors) {
 
 // ---- INSERT
 
-// Has the database number the auto-increment fields, if it does so at that moment.
+// Lets the database number the auto-increment fields, if it does so at that moment.
 bool NumberFields(Write& write, bool before_insert) {
   _GrpInstS& instance = write.instance;
   const uint32_t needed = before_insert ? kDbSequences : kDbAutoIncrement | kDbDefaultWord;

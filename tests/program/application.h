@@ -92,7 +92,7 @@ class Application {
   string Definitions() const;
   // Returns all groups, masters first.
   std::array<const Group*, 5> Groups() const { return {&record, &lines, &details, &paper, &tag}; }
-  // Whether lines have keys that a copy of the record would share with it.
+  // Returns whether lines have keys that a copy of the record would share with it.
   bool HasFixedKeys() const {
     return has_own_keys && !lines.columns[lines.master_keys].Is(kAttrAutoIncrement);
   }

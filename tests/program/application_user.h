@@ -61,7 +61,7 @@ class ApplicationUser : public Worker {
       if (event == refused_event_) answer = kProgrammerRefused;
     });
   }
-  // Has a note written into the master and all lines, as a handler does it.
+  // Writes a note into the master and all lines, as a handler does it.
   void TakeNotes() {
     has_noted_ = true;
     note_ = std::to_string(number_);
@@ -211,7 +211,7 @@ class ApplicationUser : public Worker {
   static uint32_t StateOf(const Group& group, uint32_t line) {
     return GinstGetThisLineStateU(InstanceOf(group), line);
   }
-  // Whether a line is marked as deleted. It stays in the list where the card's option says so.
+  // Returns whether a line is marked as deleted. It stays in the list where the card's option says so.
   bool IsDeleted(uint32_t line) const { return StateOf(app_.lines, line) == kLineDeleted; }
   // Returns a row without the master's key, which a new row may lack yet.
   static Texts Own(const Group& group, const Texts& row) {
@@ -248,7 +248,7 @@ class ApplicationUser : public Worker {
     return row[index].empty() || column.is_stepped || row[index] == column.default_value ||
            (column.joined_by >= 0 && row[index] == Joined(group, row, index));
   }
-  // Whether a row holds only what was proposed.
+  // Returns whether a row holds only what was proposed.
   bool IsProposal(const Group& group, const Texts& row) const {
     for (size_t i = group.master_keys; i < row.size(); ++i)
       if (!IsProposed(group, row, i)) return false;
@@ -357,7 +357,7 @@ class ApplicationUser : public Worker {
   // ---- What comes without his typing it
 
   // A number brings what its join has, at the latest when its row is checked. Of what he has typed himself it
-  // replaces only what stands behind the number that he has typed last.
+  // replaces only what is joined by the number that he has typed last.
   void TakeProposals(const Group& group, Row& row, const Texts& shown, int typed = -1) const {
     const bool is_new = row.read.empty() || (&group == &app_.record && record_.is_new);
     for (size_t i = 0; i < shown.size(); ++i) {
@@ -412,8 +412,8 @@ class ApplicationUser : public Worker {
     for (size_t i = 0; i < shown.size() && stored != rows.end(); ++i)
       if (row.now[i] == row.read[i] && shown[i] == (*stored)[i]) row.now[i] = row.read[i] = shown[i];
   }
-  // Whether he has typed over what somebody else has changed meanwhile. He is told so once for each row,
-  // unless that gets another key.
+  // Returns whether he has typed over what somebody else has changed meanwhile. He is told so once for each
+  // row, unless that gets another key.
   bool ReplacesNews(const Group& group, const Row& row) const {
     if (row.read.empty() || row.now.empty() || !HasKey(row.now, row.read, group.keys)) return false;
     return std::ranges::any_of(meant_.at(group.name), [&](const Texts& one) {
@@ -588,7 +588,7 @@ class ApplicationUser : public Worker {
                   now.minute, now.second);
     return text;
   }
-  // Whether handlers see a line as a new one, as they do one with another key.
+  // Returns whether handlers see a line as a new one, as they do one with another key.
   bool IsAdded(const Row& line) const {
     if (line.read.empty() || line.now.empty()) return line.read.empty();
     const size_t first = app_.lines.master_keys, end = app_.lines.keys;
@@ -676,7 +676,7 @@ class ApplicationUser : public Worker {
   bool changes_many_ = false;
   std::set<string> things_;       // the numbers of the things that exist
   std::set<string> lost_things_;  // things that were deleted while the record was shown
-  uint32_t counted_ = 0;          // so often a script has counted
+  uint32_t counted_ = 0;          // how often a script has counted
   uint32_t refused_event_ = 0;    // the event that a script refuses
   string note_;                   // the last note of a handler
   bool has_noted_ = false;

@@ -232,7 +232,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     return record;
   }
 
-  // Whether two records look the same on the screen, whatever the order of their lines.
+  // Returns whether two records look the same on the screen, whatever the order of their lines.
   static bool IsSame(const Record& one, const Record& other) {
     const auto rows = [](const Record& record) {
       std::vector<Texts> all;
@@ -274,9 +274,9 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
       meant.lines.push_back({{}, Split(row)});
     return meant;
   }
-  // Whether nobody else changes the record meanwhile.
+  // Returns whether nobody else changes the record meanwhile.
   bool IsMine() const { return !is_free_ || record_.is_new || Owner() == number_; }
-  // Whether nobody else changes that column, or the line with that key.
+  // Returns whether nobody else changes that column, or the line with that key.
   bool IsMine(size_t column) const { return IsMine() || (Owner() == kUsers && column % kUsers == number_); }
   bool IsMine(const string& line) const { return IsMine(static_cast<size_t>(line.back())); }
   // Returns the record's owner, or kUsers for one that all share.
@@ -306,7 +306,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     return is_there != row.read.empty();
   }
 
-  // Whether a new line gets another number where somebody has taken the one on the screen.
+  // Returns whether a new line gets another number where somebody has taken the one on the screen.
   static bool IsNumbered(const Table& lines) { return !lines.columns[1].IsTyped(); }
   // Gives new lines free numbers. They are written after the deletions, from top to bottom.
   void TakeFreeNumbers(Record& record) {
@@ -323,7 +323,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     }
   }
 
-  // Whether somebody has deleted a customer, product or supplier that it names.
+  // Returns whether somebody has deleted a customer, product or supplier that it names.
   bool NamesMissingOne(const Record& record) {
     const auto does = [&](const Table& table, const Row& row) {
       for (size_t i = 0; i < row.now.size(); ++i) {
@@ -409,7 +409,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
            std::ranges::any_of(record_.lines, [&](Row& row) { return ReplacesNews(program_->lines, row); });
   }
 
-  // Whether rows are in his way that others have changed, and may still take back.
+  // Returns whether rows are in his way that others have changed, and may still take back.
   bool MustWait(const Texts& boxes) const {
     const string text = testing::PrintToString(boxes);
     return others_have_work_ &&
@@ -774,7 +774,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
       order.now[kOrdered] = Plain(kOrders.record.columns[kOrdered], Rows("SELECT DATE('now')")[0]);
     if (order.now[kStatus] == order.read[kStatus]) order.now[kStatus] = "N";
   }
-  // The table whose rows name records of this program.
+  // Returns the table whose rows name records of this program.
   const Table* Users() const {
     return program_ == &kCustomers   ? &kOrders.record
            : program_ == &kProducts  ? &kOrders.lines

@@ -35,7 +35,7 @@ struct Column {
 
   bool IsOptional() const { return (kind == kText && string("NAME") != name) || kind == kMemo; }
   bool IsNumber() const { return kind == kNumber || kind == kReference; }
-  // Whether users type into the column. Other numbers come from the program or the database.
+  // Returns whether users type into the column. Other numbers come from the program or the database.
   bool IsTyped() const { return field && (limit > 0 || (kind != kNumber && kind != kMoney)); }
 };
 struct Table {

@@ -302,7 +302,7 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
     siblings::DbTest().failures = {{operation, Below(4), {kSqlExecuteError, 13, u"disk full"}, loses}};
   }
 
-  // Called whenever the program would wait, also in dialogs, menus and memos.
+  // This is called whenever the program would wait, also in dialogs, menus and memos.
   void Act() {
     if (++steps_ == last_step_ + 2000) {
       Fail("no way out of\n" + driver::PrintTree());

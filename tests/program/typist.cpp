@@ -367,8 +367,8 @@ class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
     known_ = StoredRecord();
   }
 
-  // Whether the table holds what was meant. A number is rounded to the places that its field has, and shown
-  // so.
+  // Returns whether the table holds what was meant. A number is rounded to the places that its field has, and
+  // shown so.
   static bool IsSame(const Column& column, const string& stored, const string& meant) {
     return stored == meant || (column.kind == kNumber && stored != "" && meant != "?" &&
                                std::abs(atoll(stored.c_str()) - atoll(meant.c_str())) <= 5);

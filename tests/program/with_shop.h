@@ -17,7 +17,7 @@ class WithShop : public WithProgram {
                   "repository/programs/suppliers", "repository/finish"}),
          Scripts({"data/tables", "data/rows"}));
   }
-  // The application that these scripts describe.
+  // Makes the application that these scripts describe.
   void Make(const std::string& definitions, const std::string& data) {
     ASSERT_EQ(VltCreateTablesF(Connect(u"REPOSITORY", u"CREATE=1", kRepository)), kSuccess);
     if (server::IsInUse()) MakeRepositoryFile();  // the scripts are written for files

@@ -285,7 +285,7 @@ uint32_t StyleOfField(const _CtlS& control);
 platform::Handle UseFont(const QrvlFont& font);  // null for size 0
 void ReleaseFont(const QrvlFont& font);
 
-// The blob of that name in the active bank, or null.
+// Returns the blob of that name in the active bank, or null.
 void* FindPicture(const char16_t* name);
 
 // ---- Instances
@@ -307,7 +307,7 @@ void DestroyInstance(_CtlInstS& instance);
 inline constexpr char16_t kNoticeClass[] = u"STATIC";
 std::u16string NoticeFor(const _CtlS& hosted);
 
-// The control itself if it is an edit, or the edit in a combo box. Null where no text stands.
+// Returns the control itself if it is an edit, or the edit in a combo box. Null where no text stands.
 platform::Handle EditOf(const _CtlInstS& instance);
 void Stack(const _CtlInstS& instance);        // puts its window behind that of its predecessor in the set
 void MoveToPlace(const _CtlInstS& instance);  // and to its size, after a change of the definition
@@ -319,20 +319,22 @@ platform::Handle DisownWindows(_CtlInstS& instance);
 
 void RefreshState(_CtlInstS& instance);  // shown, enabled, read-only, marked
 
-// The place of the mark that an edit has at its right edge when there is a list of choices for its field;
-// else empty.
+// Returns the place of the mark that an edit has at its right edge when there is a list of choices for its
+// field; else empty.
 platform::Rect ChoiceMarkOf(const _CtlInstS& instance);
 void PaintChoiceMark(const _CtlInstS& instance);
 // Selects the text as when the user comes, so that the next key replaces it. Several lines must not go so
 // easily: there the caret is set to the end.
 void SelectForUser(const _CtlInstS& instance);
-// The next (1) or previous (-1) control of its field that can take the focus, around the ends; else itself.
+// Returns the next (1) or previous (-1) control of its field that can take the focus, around the ends; else
+// itself.
 _CtlInstS& UsableNeighbour(_CtlInstS& instance, int direction);
 
-// The entry of the field's list that a radio button or check box stands for: the one of its id or, for the
-// box of a logical field, that for "true". kNoChoice when there is none.
+// Returns the entry of the field's list that a radio button or check box stands for: the one of its id or,
+// for the box of a logical field, that for "true". kNoChoice when there is none.
 uint32_t EntryOf(const _CtlS& member);
-// The label that the list has for that entry now, or kNoSuchChoice. Nothing where there is no list.
+// Returns the label that the list has for that entry now, or kNoSuchChoice. Returns nothing where there is no
+// list.
 inline constexpr char16_t kNoSuchChoice[] = u"???";
 std::optional<std::u16string> LabelOf(const _CtlS& member);
 void SetMask(platform::Handle window, const char16_t* mask);

@@ -32,7 +32,7 @@ std::u16string Verbatim(std::u16string_view text) {
   return doubled;
 }
 
-// The text to show on a control. A reference that leads nowhere is shown as it stands.
+// Returns the text to show on a control. A reference that leads nowhere is shown as it stands.
 std::u16string CaptionOf(const _CtlS& control) {
   if (control.IsHosted()) return Verbatim(NoticeFor(control));
   if (const auto label = LabelOf(control)) return Verbatim(*label);
@@ -123,7 +123,8 @@ void FillList(_CtlInstS& instance, bool build_choices) {
         .Fill(field->texts[kChoicesText], nullptr);
 }
 
-// The low bits of a picture's style choose the edges that it keeps to; where they choose none it is centred.
+// Returns the layout of a picture. The low bits of its style choose the edges that it keeps to; where they
+// choose none it is centred.
 uint32_t PictureLayout(uint32_t style) {
   constexpr uint32_t kLeft = 1, kRight = 2, kTop = 4, kBottom = 8, kStretched = 16;
   uint32_t layout = 0;

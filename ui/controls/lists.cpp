@@ -36,7 +36,7 @@ class Ruler {
   const Handle window_, context_;
 };
 
-// Where the descriptions begin, in dialog units.
+// Returns where the descriptions begin, in dialog units.
 int32_t TabStop(Handle window, const char16_t* list) {
   const Ruler ruler(window);
   int32_t widest = 0;
@@ -47,7 +47,7 @@ int32_t TabStop(Handle window, const char16_t* list) {
   return static_cast<int32_t>(WutGetFontRatioD() * place) * 4 / base_unit;
 }
 
-// The codes of a value. One with a comma is a single code, unless its codes stand in quotes.
+// Returns the codes of a value. One with a comma is a single code, unless its codes stand in quotes.
 std::u16string AsCodes(const char16_t* selected) {
   const std::u16string value(TrimRight(TextOrEmpty(selected)));
   return value.starts_with(u'"') || value.find(u',') == value.npos ? value : u'"' + value + u'"';

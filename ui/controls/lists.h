@@ -13,7 +13,7 @@ class ListWindow {
 
   void Fill(const char16_t* list, const char16_t* selected) const;
 
-  // Whether the window sorts its rows, which are then not in the order of the entries.
+  // Returns whether the window sorts its rows, which are then not in the order of the entries.
   bool IsSorted() const;
   int64_t SelectedRow() const;
   void Select(int64_t row) const;

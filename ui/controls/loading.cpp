@@ -40,7 +40,8 @@ struct Row {
                            x, y, width, height, font_size, font_style, text_color, face, background_color,
                            accelerator, unique_index);
   }
-  // The database gives the rows in any order, and that of their making decides between equal controls.
+  // Returns what the rows are sorted by. The database gives them in any order, and the order in which
+  // controls are made decides between equal ones.
   auto Order() const {
     return std::tuple(unique_index.Value(), group.Trimmed(), name.Trimmed(), id.Value(), y.Value(), x.Value(),
                       text.Stored());

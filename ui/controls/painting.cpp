@@ -23,7 +23,8 @@ std::pair<CtlrButtonStyle, Bitmap> LookOf(const _CtlInstS& button, const DrawIte
   return {kCtlrNormal, kNormalBitmap};
 }
 
-// A button with pictures of its own for being pushed is those pictures; any other gets a frame around one.
+// Draws a button. One that has a picture of its own for the pushed state shows only its pictures; any other
+// gets a frame around one.
 void DrawButton(const _CtlInstS& button, const DrawItem& item) {
   const auto [style, which] = LookOf(button, item);
   const Handle* bitmaps = button.control->bitmaps;

@@ -31,8 +31,8 @@ void Deactivate(KXGrp& group) {
   group.SetActiveGrpCtlV(nullptr);
 }
 
-// Makes the controls of a form. It does without one whose window cannot be made, for instance for want of its
-// class, and the user is told which. Returns false when the set is gone.
+// Makes the controls of a form. One whose window cannot be made, for instance because its class is missing,
+// is left out, and the user is told which. Returns false when the set is gone.
 bool MakeInstances(_GCtlInstS& set) {
   std::vector<Ref<_CtlS>> definitions;
   const auto [first, end] = CurrentTask()->definitions.equal_range(set.group);

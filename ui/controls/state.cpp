@@ -73,8 +73,8 @@ _CtlInstS* SelectableFrom(_CtlInstS* instance, _CtlInstS* Links<_CtlInstS>::*dir
   return instance;
 }
 
-// The window that gets the focus when the user comes to the control. Null when the focus is among the members
-// of its field already, and stays where it is.
+// Returns the window that gets the focus when the user comes to the control, or null when the focus is among
+// the members of its field already, and stays where it is.
 Handle FocusTarget(_CtlInstS& instance) {
   if (!instance.control->Is(kChoiceMember)) return instance.window;
   if (_CtlInstS* focused = CtlFindCtlH(GetFocus()); focused && ChainOf(*focused).front().Get() == &instance)

@@ -36,7 +36,7 @@ ListWindow ListOf(const _CtlInstS& instance) {
   return {instance.window, instance.control->type == kCtlComboBox};
 }
 
-// The controls of the field that have the instance's type, in the order of the chain.
+// Returns the controls of the field that have the instance's type, in the order of the chain.
 Instances MembersOf(_CtlInstS& instance) {
   Instances members = ChainOf(instance);
   std::erase_if(members,
@@ -95,8 +95,8 @@ void ShowMultipleChoice(const _CtlInstS& instance, const _FldS& field) {
   }
 }
 
-// The text that a control shows for its field, without the blanks that a mask or a justification has put in
-// front: the user could type nothing after them.
+// Returns the text that a control shows for its field, without the blanks that a mask or a justification has
+// put in front: the user could type nothing after them.
 std::u16string ShownText(const _CtlS& control) {
   const _FldS& field = *control.field;
   if (control.type == kCtlFormattedEdit) {
@@ -148,7 +148,8 @@ void ShowText(_CtlInstS& instance, const std::u16string& text, int64_t row = Lis
   SendMessageW(edit, EM_SETSEL, caret, caret);
 }
 
-// The row of the list with that text. A number is also found when it has got its mask since it was chosen.
+// Returns the row of the list with that text. A number is also found when it has got its mask since it was
+// chosen.
 int64_t RowOfText(const ListWindow& list, const _FldS& field, const std::u16string& text) {
   const int64_t row = text.empty() ? ListWindow::kNoRow : list.FindCode(text);
   if (row >= 0 || text.empty() || !field.Type().Is(kKindMasked)) return row;

@@ -52,7 +52,7 @@ void SubclassWindow(Handle window, _CtlInstS& instance) {
   SetWindowLongPtrW(window, GWLP_WNDPROC, reinterpret_cast<int64_t>(CtlProcessSubClassVsFormCtlL));
 }
 
-// The procedure for a window that has outlived its data instance.
+// Returns the procedure for a window that has outlived its data instance.
 WindowProcedure ProcedureOfClass(Handle window) {
   char16_t name[kMostClassName + 1] = {};
   GetClassNameW(window, name, std::size(name));

@@ -38,7 +38,7 @@ void ProcessKey(_VsEdtS& editor, uint32_t code);
 void SelectUpTo(_VsEdtS& editor, screens::TextPlace place);  // from the anchor on
 void DropSelection(_VsEdtS& editor);
 void DeleteSelection(_VsEdtS& editor);
-// Whether the cell is the second of a character's two, where neither cursor nor selection may stop.
+// Returns whether the cell is the second of a character's two, where neither cursor nor selection may stop.
 bool IsInsideCharacter(const _VsScrnS& screen, screens::Position cell);
 
 }  // namespace editors

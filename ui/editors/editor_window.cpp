@@ -55,7 +55,7 @@ void TellThatActionsChange() {
 
 // ---- Scrolling
 
-// The highest overflow position at which the known text fills the screen.
+// Returns the highest overflow position at which the known text fills the screen.
 uint32_t LastPosition(const _VsScrnS& screen) {
   return std::max(CountLines(screen), screen.lines) - screen.lines;
 }
@@ -82,7 +82,7 @@ void MoveCaret(const _VsEdtS& editor) {
   SetCaretPos(pixel.x, pixel.y);
 }
 
-// The position of a dragged thumb, of which the message carries only 16 bits.
+// Returns the position of a dragged thumb, of which the message carries only 16 bits.
 int32_t ThumbPosition(WindowHandle window, int32_t bar, uint64_t wparam) {
   ScrollInfo info;
   const bool is_tracked =
@@ -219,8 +219,8 @@ void OnClipboard(_VsEdtS& editor, uint32_t message) {
   Commit(*screen);
 }
 
-// The message for a key of the clipboard: those that the program's menu names beside its commands, and the
-// older ones. 0 for any other key.
+// Returns the message for a key of the clipboard, which may be one that the program's menu names beside its
+// commands, or an older one. Returns 0 for any other key.
 uint32_t ClipboardMessageOf(uint32_t code) {
   constexpr auto kControl = [](char letter) { return kWithControl | (letter - 'A' + 1); };
   if (code == kControl('C') || code == (kWithControl | kKeyInsert)) return WM_COPY;

@@ -122,7 +122,7 @@ bool Replace(const std::u16string& path, const std::string& content) {
   return false;
 }
 
-// The file's name as the user finds it on his computer.
+// Returns the file's name as the user finds it on his computer.
 std::u16string HostName(const std::u16string& path) {
   const HostPath host = ToHostPath(path, PathUse::kNew);
   return host ? Utf16(host.path) : path;

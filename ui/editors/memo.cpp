@@ -200,8 +200,8 @@ bool CreateMemoWindow(Memo& memo, WindowHandle owner, const std::u16string& titl
   return false;
 }
 
-// Whether the program's message loop serves this window: it serves one thread only, and dispatches nothing
-// without a main window.
+// Returns whether the program's message loop serves this window: it serves one thread only, and dispatches
+// nothing without a main window.
 bool DoesProgramLoopRun(WindowHandle window) {
   constexpr uint32_t kProbe = WM_USER;
   if (!MainWindow()) return false;

@@ -62,7 +62,7 @@ struct MessageForm {
 };
 InstanceTable<std::vector<MessageForm*>> open_forms;
 
-// The form with that window, text area or button.
+// Returns the form with that window, text area or button.
 MessageForm* FormOf(WindowHandle window) {
   if (!window || !open_forms.Current()) return nullptr;
   for (MessageForm* form : *open_forms.Current())

@@ -54,7 +54,7 @@ bool Refuse() {
   return false;
 }
 
-// The current field for the time of one key. Positions count from 0 in the value; the caret may stand after
+// The current field while one key is handled. Positions count from 0 in the value; the caret may stand after
 // the last displayed one. A key is refused where false is returned.
 class Editor {
  public:
@@ -122,12 +122,13 @@ class Editor {
   bool IsLiteral(uint32_t position) const {
     return IsFormatted() && MaskIsLiteralF(field_.texts[kInputMaskText], position) == 0;
   }
-  // Whether the position is in the middle of a character of two units, which is one step for the caret.
+  // Returns whether the position is in the middle of a character of two units, which is one step for the
+  // caret.
   bool IsInside(uint32_t position) const {
     return HoldsText() && position > 0 && position < field_.value_size &&
            screens::IsFirstHalf(field_.value[position - 1]) && screens::IsSecondHalf(field_.value[position]);
   }
-  // The first position from this one on that holds no literal.
+  // Returns the first position from this one on that holds no literal.
   uint32_t Forwards(uint32_t position) const {
     while (position < Width() && (IsLiteral(position) || IsInside(position))) ++position;
     return position;
@@ -224,7 +225,7 @@ class Editor {
     if (HasAllSelected()) StrPadBlankToEolV(NewText(), field_.value_size, SelectionEnd());
   }
 
-  // The place of a cell's character when a justified formatted string has moved back under its mask.
+  // Returns the place of a cell's character when a justified formatted string has moved back under its mask.
   uint32_t PlaceOf(uint32_t position) const {
     if (!FormatOf(field_).MovesPlaces()) return position;
     const auto place =
@@ -253,8 +254,8 @@ class Editor {
     return true;
   }
 
-  // Whether the text ends before the position. There a key finds nothing to take away, and the value stays as
-  // it is, with all that it does not show.
+  // Returns whether the text ends before the position. There a key finds nothing to take away, and the value
+  // stays as it is, with all that it does not show.
   bool IsBehindText(uint32_t position) const {
     return !IsFormatted() && position >= StrPadFastGetSizeU(field_.value, field_.value_size);
   }
@@ -305,7 +306,8 @@ class Editor {
     return CurrentSettings().decimal_separator;
   }
 
-  // The blanks before a full value that stands to the right. Typing moves it to the left, where it can grow.
+  // Returns the number of blanks before a full value that stands to the right. Typing moves it to the left,
+  // where it can grow.
   uint32_t IndentOfFullValue() const {
     const std::u16string_view text = TrimRight({field_.value, field_.value_size});
     return text.empty() || text.size() != Width() ? 0 : static_cast<uint32_t>(text.find_first_not_of(u' '));

@@ -22,8 +22,8 @@ bool IsSimpleChoice(const _FldS& field) {
   return field.Type().Is(kKindChoice) && !field.Type().Is(kKindMultiple);
 }
 
-// Whether the value may be shown as text. Everything that shows one asks here, so that no password gets any
-// further.
+// Returns whether the value may be shown as text. Everything that shows one asks here, so that no password
+// gets any further.
 bool MayBeSeen(const _FldS& field) {
   return !field.Has(kAttrEchoOff) && field.Type().ValueContent() == Content::kText;
 }
@@ -65,7 +65,7 @@ void Format(const _FldS& field, const char16_t* value, char16_t* text, uint32_t 
                    length - field.display_size - 1);
 }
 
-// Draws the value at the screen's cursor. A colour that is none leaves the screen's as it is.
+// Draws the value at the screen's cursor. An invalid colour leaves that of the screen as it is.
 void DrawValue(_VsScrnS& screen, const _FldS& field) {
   // The standard colours of a value, white on black, only ask for it to stand out, and forms give it a box.
   constexpr uint32_t kInverse = kVsWhite << 8 | kVsBlack, kPlain = kVsBlack << 8 | kVsWhite;

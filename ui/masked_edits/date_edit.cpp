@@ -31,8 +31,8 @@ constexpr struct NumberZone {
 } kNumberZones[] = {{kYear, 0, 4}, {kMonth, 4, 2},   {kDay, 6, 2},
                     {kHour, 8, 2}, {kMinute, 10, 2}, {kSecond, 12, 2}};
 
-// The number at the start of a text. Leading blanks are skipped; the first other character that is no digit
-// ends it.
+// Returns the number at the start of a text. Leading blanks are skipped; the first other character that is no
+// digit ends it.
 int32_t NumberOf(std::u16string_view text) {
   int32_t number = 0;
   for (const char16_t digit : TrimLeft(text)) {
@@ -100,7 +100,7 @@ struct _FmtDateS : WindowRecord<_FmtDateS, sizeof(void*)> {
       if (zone != kHour) to.AddLiteral(time_separator);
       to.AddNumber(zone, 2);
     }
-    // The style's bit alone does not do: plain edits use it for scrolling, and styles come from the
+    // The style's bit alone is not enough: plain edits use it for scrolling, and styles come from the
     // repository.
     if (options & kFmtTwelveHours && !time_texts[kFmtBeforeNoon].empty() &&
         !time_texts[kFmtAfterNoon].empty()) {
@@ -205,8 +205,8 @@ void DateEdit::Rebuild(std::u16string_view hour) const {
 
 // ---- The value
 
-// The designator that the day half shows; null when the zone begins with neither initial. Designators with
-// the same initial are told apart by the rest.
+// Returns the designator that the day half shows; null when the zone begins with neither initial. Designators
+// with the same initial are told apart by the rest.
 const std::u16string* DateEdit::ShownDesignator() const {
   const std::u16string shown = Read(kDayHalf);
   const std::u16string &before = date_->time_texts[kFmtBeforeNoon], &after = date_->time_texts[kFmtAfterNoon];
@@ -215,7 +215,7 @@ const std::u16string* DateEdit::ShownDesignator() const {
   return after[0] == shown[0] ? &after : nullptr;
 }
 
-// The hour from 0 to 23, whatever clock is shown; or blanks.
+// Returns the hour from 0 to 23, whatever clock is shown; or blanks.
 std::u16string DateEdit::Hour() const {
   const std::u16string shown = Read(kHour);
   if (!date_->layout.Has(kDayHalf) || IsBlank(shown)) return shown;
@@ -306,16 +306,16 @@ bool DateEdit::IsSeparator(char16_t character) const {
          character == date_->time_separator;
 }
 
-// Whether a separator leads to another part of the date. Where a time follows, some lead to that or stand in
-// it.
+// Returns whether a separator leads to another part of the date. Where a time follows, some lead to that or
+// stand in it.
 bool DateEdit::StaysInDate(char16_t separator) const {
   const Zone zone = ZoneOfCaret();
   return !date_->layout.Has(kHour) || separator == u'/' || separator == u'-' ||
          (zone < kHour && separator != kBlank && separator != u':');
 }
 
-// Whether a date of its own has been typed over another one, as it may be from the middle of that: it has
-// three parts, or more than are left.
+// Returns whether a date of its own has been typed over another one, as it may be from the middle of that: it
+// has three parts, or more than are left.
 bool DateEdit::IsDateOfItsOwn() const {
   const _FmtDateS& date = *date_;
   const int32_t hour = date.layout.zones[kHour].start;

@@ -19,21 +19,23 @@ class MaskedText {
   // ---- Positions
 
   bool IsLiteral(int32_t position) const { return position < std::ssize(literals_) && literals_[position]; }
-  // Whether the character is one of the literals that stand right before the position.
+  // Returns whether the character is one of the literals that stand right before the position.
   bool IsLiteralBefore(int32_t position, char16_t character) const;
   int32_t NextEditable(int32_t position) const;      // at or after it; length() when there is none
   int32_t PreviousEditable(int32_t position) const;  // before it; -1 when there is none
   int32_t FirstEditable() const { return NextEditable(0); }
   int32_t LastEditable() const { return PreviousEditable(length()); }
   int32_t LastFilled() const;  // among the editable ones, or -1
-  // Where the word keys lead. Blanks and literals lie between words.
+  // These return where the keys for the next and the previous word lead. Blanks and literals lie between
+  // words.
   int32_t NextWord(int32_t position) const;
   int32_t PreviousWord(int32_t position) const;
 
   // ---- Reading
 
   std::u16string Value(int32_t start = 0, int32_t end = INT32_MAX) const;
-  // What a password shows: asterisks at all editable positions or, without a mask, as far as it is filled.
+  // Returns what a password shows: asterisks at all editable positions or, without a mask, as far as it is
+  // filled.
   std::u16string Concealed() const;
 
   // ---- Changing. What does not fit is cut.
@@ -46,7 +48,8 @@ class MaskedText {
   void SetValue(std::u16string_view value);
   void Overwrite(int32_t start, std::u16string_view characters);  // unchecked, literals too
   void Blank(int32_t start, int32_t end);
-  // Whether the character may stand at that editable position. It is given the case that the mask asks for.
+  // Returns whether the character may stand at that editable position. It is given the case that the mask
+  // asks for.
   bool Accepts(int32_t position, char16_t& character) const;
   // Puts a text in, from an editable position on. It may have the mask's literals, or others or none between
   // its letters and digits. Returns where it ends; -1, with an unchanged text, when it does not fit.

@@ -35,7 +35,7 @@ class _FmtCtlS::Ruler {
     if (!run.empty()) GetTextExtentPoint32W(context_, run.data(), static_cast<int32_t>(run.size()), size);
     return size.x;
   }
-  // The first position from `start` on that no longer fits into the width.
+  // Returns the first position from `start` on that no longer fits into the width.
   int32_t EndOfFit(int32_t start, int32_t width) const {
     for (; start < std::ssize(shown_); ++start) {
       width -= Width(start, start + 1);

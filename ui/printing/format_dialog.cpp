@@ -98,7 +98,7 @@ class FormerFormat {
       Expect(FldSetValDispSizeF(column.field.Get(), column.length), kNotSized);
       Expect(FldChgUserVisibleFlagF(column.field.Get(), column.is_included), kNotHidden);
       Expect(FldChgFldLogPosF(column.field.Get(), position += kPositionStep),
-             kNotMoved);  // behind all others
+             kNotMoved);  // after all others
     }
     Expect(FldGrpRenumAllFldLogPosF(PrgGetStdPGrpNamePsz()), kNotRenumbered);
   }

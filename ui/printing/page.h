@@ -65,9 +65,9 @@ struct Page : Job {
 
   std::span<const Cell> Line(uint32_t line) const { return {cells.data() + size_t{line} * columns, columns}; }
   uint32_t UsableLines() const { return zone == Zone::kFooter ? lines : lines - footer_lines; }
-  // Whether so many more lines fit, with a free one after them: a full page ends at once, and what a handler
-  // then adds up at the end of the row comes too late for the footer. The free line is the page's last one or
-  // the footer's first.
+  // Returns whether so many more lines fit, with a free one after them: a full page ends at once, and what a
+  // handler then adds up at the end of the row comes too late for the footer. The free line is the page's
+  // last one or the footer's first.
   bool Fits(uint64_t more) const { return cursor.line + more + 1 + std::max(footer_lines, 1u) <= lines; }
 };
 
@@ -78,7 +78,7 @@ void Write(std::u16string_view text);  // writes as PrtPrintStrV does
 // Ends the page as PrtSkipPageV does, but one that holds only its header stays.
 void EndWrittenPage();
 
-// Has the footer written and sends the page on, unless the job was aborted.
+// Lets the program write the footer, and sends the page on, unless the job was aborted.
 void Flush(Page& page);
 bool StartSheet(Page& page);  // starts a sheet on the printer, unless one is started
 void EndSheet(Page& page);

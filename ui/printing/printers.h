@@ -82,7 +82,7 @@ PageSize PageSizeWith(platform::Handle context, const std::u16string& face, uint
 // Shows the print dialog. Returns true when there are copies to print; the print font is selected then.
 bool AskUser(PrintChoice& choice);
 
-// The part that the print dialog and the set-up dialog have in common.
+// These serve both the print dialog and the set-up dialog.
 bool FillPrinterNames(WindowHandle dialog);  // returns false without a printer
 std::u16string ChosenPrinter(WindowHandle dialog);
 void ShowChosenPrinter(WindowHandle dialog);

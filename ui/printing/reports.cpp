@@ -70,7 +70,7 @@ bool ScriptsCanTell(const char16_t* print_group) {
   });
 }
 
-// Whether no join of the print group reads a field of another group.
+// Returns whether no join of the print group reads a field of another group.
 bool JoinsOnlyReadOwnFields(const char16_t* print_group) {
   const KXGrp* group = KXGrp::FindGrpPo(print_group);
   const auto is_own = [&](const std::u16string& input) {
@@ -86,7 +86,7 @@ bool JoinsOnlyReadOwnFields(const char16_t* print_group) {
   return true;
 }
 
-// Whether the rows can be printed while the record form keeps showing its record.
+// Returns whether the rows can be printed while the record form keeps showing its record.
 bool CanLeaveRecordAlone(const char16_t* print_group) {
   return SboxGetCurPosUl() != 0 && Program().dispatch_handler == PrgDefEventHandlerUl &&
          siblings::SptAreOnlyListenersB(Program().event_handler) && !ScriptsCanTell(print_group) &&

@@ -144,7 +144,7 @@ uint32_t FormHeight(const char16_t* group) {
   return height;
 }
 
-// Writes a form line by line, so that one that is higher than the page goes on on the next page.
+// Writes a form line by line, so that one that is higher than the page continues on the next one.
 void WriteFormRow(Page& page, const char16_t* group, bool flagged_only) {
   const uint32_t height = FormHeight(group);
   // A blank line stays between the form and the footer.

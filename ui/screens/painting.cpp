@@ -15,7 +15,7 @@ constexpr uint32_t kPalette[] = {
 };
 constexpr int32_t kLongestRun = 128;
 
-// The pixels of cells that count from 0 on the screen.
+// Returns the pixels of cells that count from 0 on the screen.
 Rect PixelsOf(const _VsScrnS& screen, const Rect& cells) {
   const int64_t left = screen.viewport.column - 1, top = screen.viewport.line - 1;
   const Point from = PixelOfCell(screen, cells.left - left, cells.top - top);
@@ -25,7 +25,7 @@ Rect PixelsOf(const _VsScrnS& screen, const Rect& cells) {
 
 Rect AllCells(const _VsScrnS& screen) { return {0, 0, Bounded(screen.columns), Bounded(screen.lines)}; }
 
-// The cells that the pixels touch.
+// Returns the cells that the pixels touch.
 Rect CellsUnder(const _VsScrnS& screen, const Rect& pixels) {
   if (pixels.IsEmpty()) return {};
   const Point first = CellOfPixel(screen, {Bounded(pixels.left), Bounded(pixels.top)});
@@ -35,8 +35,8 @@ Rect CellsUnder(const _VsScrnS& screen, const Rect& pixels) {
                       AllCells(screen));
 }
 
-// A run of one colour, from that column on. It ends after a character of two units, whatever width the font
-// gives that, so that the next one stands in its cell.
+// Returns a run of one colour, from that column on. It ends after a character of two units, whatever width
+// the font gives that, so that the next one stands in its cell.
 std::u16string RunAt(std::span<const _VsCellS> cells, int32_t column, int32_t end) {
   std::u16string run;
   for (const _VsCellS& cell : cells.subspan(column)) {
@@ -48,8 +48,8 @@ std::u16string RunAt(std::span<const _VsCellS> cells, int32_t column, int32_t en
   return run;
 }
 
-// The palette is made for white paper. Where a text has no ground of its own, and the window's is dark, its
-// colour moves towards that of the window's texts.
+// Returns the colour of a text that has no ground of its own. The palette is made for white paper, so on a
+// dark window its colours move towards that of the window's texts.
 uint32_t ColourOnWindow(uint8_t number) {
   constexpr uint32_t kGreenOfGrey = 0x8000;
   if (number == kVsBlack) return GetSysColor(COLOR_WINDOWTEXT);

@@ -82,7 +82,7 @@ struct _VsScrnS {
     return place.column - 1 < columns && place.line - 1 < lines;
   }
   screens::TextPlace CursorPlace() const { return {LinesAbove(), cursor.column, cursor.line}; }
-  // Whether the text goes on below the last line.
+  // Returns whether the text goes on below the last line.
   bool GoesOn() const { return overflow.Count(screens::kBelow) > 0 || source.fetch; }
 
   std::span<const _VsCellS> Line(uint32_t line) const {
@@ -90,7 +90,8 @@ struct _VsScrnS {
   }
   uint32_t LengthOfLine(uint32_t line) const { return screens::LengthOf(Line(line)); }
 
-  // The only ways to write cells: both mark them as changed. The first gives at most the rest of the line.
+  // These two are the only ways to write cells, and mark them as changed. The first gives at most the rest of
+  // the line.
   std::span<_VsCellS> Change(screens::Position from, uint32_t count = ~0u);
   std::span<_VsCellS> ChangeLines(uint32_t first, uint32_t last);
   void MarkAll() { changed = {0, 0, static_cast<int32_t>(columns), static_cast<int32_t>(lines)}; }
@@ -160,7 +161,7 @@ ResultCode NewLine(_VsScrnS& screen);
 // stays. Returns their number.
 size_t WriteInLine(_VsScrnS& screen, std::u16string_view text);
 std::u16string_view PartThatFits(std::u16string_view text, uint32_t columns);
-// The line with the blanks that printing it from column 1 gives for its tabs.
+// Returns the line with the blanks that printing it from column 1 gives for its tabs.
 std::u16string ExpandTabs(std::u16string_view line);
 
 // ---- Lines

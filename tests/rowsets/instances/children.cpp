@@ -32,7 +32,7 @@ class InstanceTrees : public WithLines {
     return GinstGetChildSlotH(*instance, line, 0);
   }
 
-  // Returns the number of modified lines in the subtree.
+  // Checks an instance and all below it, and returns how many lines are modified there.
   static uint32_t ExpectSound(_GrpInstS& instance) {
     uint32_t in_state[4] = {}, below = 0;
     for (uint32_t line = 1; line <= GinstGetNbOfLineExU(&instance); ++line) {

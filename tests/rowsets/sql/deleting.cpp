@@ -173,7 +173,7 @@ TEST_ON_BOTH(DeletingRows, NothingGoesWithALineThatSomebodyHasGivenAnotherMaster
   }
 }
 
-// Of four levels, each with a key of its own and no foreign keys.
+// The tree has four levels, each with a key of its own and no foreign keys.
 TEST_ON_BOTH(DeletingRows, WhatOthersHaveAddedMeanwhileGoesWithItsMaster) {
   StartOrders();
   _DbConnectS* other = Connect(u"OTHER");

@@ -344,7 +344,7 @@ class SharedOrders : public WithTrees {
     CompareTables();
   }
   void UseSavepoint() {
-    // The driver of the server gives up those of a text at once.
+    // The server's driver gives up at once a savepoint that was set by a statement.
     if (!DbConnIsWorkB(connection_) || server::IsInUse()) return;
     if (states_.size() == 2) {
       Note("SAVEPOINT");
