@@ -138,7 +138,7 @@ void Store(void* place, Value value) {
 
 // ---- Loading
 
-// The packet comes from another program: no text of it may run on beyond its member.
+// Terminates all texts of a block that comes from another program, so that none runs on beyond its member.
 void TerminateTexts(_EnvBlockS& block) {
   for (Entry entry : kEntries) {
     if (entry.size > Entry::kNumber) Store(MemberOf(block, entry) + entry.size - sizeof(char16_t), u'\0');

@@ -13,7 +13,7 @@ enum : uint32_t { MB_ERR_INVALID_CHARS = 8 };  // a bad UTF-8 sequence makes the
 // kErrorInsufficientBuffer when the room is too small, beyond which nothing is written.
 int MultiByteToWideChar(uint32_t code_page, uint32_t flags, const char* bytes, int length, char16_t* buffer,
                         int room);
-// A character without a form in ANSI becomes `default_character` ("?" for null) and sets `default_used`.
+// A character that ANSI lacks becomes `default_character` ("?" for null) and sets `default_used`.
 int WideCharToMultiByte(uint32_t code_page, uint32_t flags, const char16_t* text, int length, char* buffer,
                         int room, const char* default_character = nullptr, bool* default_used = nullptr);
 

@@ -250,7 +250,8 @@ bool SymInitialize() {
 
 void DebugHelp::Capture(StackFrame&) {}
 
-// The frame is found again by its place on the stack, since the function that asks has gone on meanwhile.
+// Moves to the frame's caller. The frame is looked for by its place on the stack, since the function that
+// asks has gone on meanwhile.
 bool DebugHelp::Walk(StackFrame& frame) {
   Trace trace;
   TakeTrace(trace);
@@ -266,8 +267,8 @@ int32_t DebugHelp::SymbolKind(uint64_t address) {
   return dladdr(reinterpret_cast<void*>(address), &module) ? kExportedSymbols : kNoModule;
 }
 
-// The address is where a frame goes on after its call. The byte before still belongs to the calling function
-// and line.
+// Finds the function of a frame by the address at which it goes on after its call. The byte before that still
+// belongs to the calling function and line.
 bool DebugHelp::SymbolAt(uint64_t address, CodeSymbol& symbol) {
   FoundSymbol found = FindSymbol(address - 1);
   Dl_info exported;

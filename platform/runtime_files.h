@@ -49,7 +49,7 @@ struct DecodedCharacter {
 // Returns the first character of some bytes. A byte that doesn't fit the encoding is read as ANSI, so it
 // never looks like the end.
 DecodedCharacter DecodeCharacter(std::string_view bytes, TextEncoding encoding);
-// Appends a text. Returns false, with nothing appended, when a character has no form in the encoding.
+// Appends a text. Returns false, with nothing appended, when the encoding lacks a character.
 bool EncodeText(std::u16string_view text, TextEncoding encoding, std::string& output);
 
 class TextStream {
@@ -65,8 +65,8 @@ class TextStream {
   // comes in pieces. Returns false at the end of the file, and when the disk cannot be read: has_failed()
   // tells them apart.
   bool ReadLine(char16_t* buffer, size_t size);
-  // Returns false when the disk is full, or when a character has no form in the encoding; nothing of the text
-  // is then written.
+  // Returns false when the disk is full, or when the encoding lacks a character; nothing of the text is then
+  // written.
   bool Write(std::u16string_view text);
   bool Flush();
   // Returns the position in a file that is only read.

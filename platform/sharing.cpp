@@ -327,7 +327,8 @@ bool CloseDescriptor(int descriptor) {
     std::lock_guard lock(Table().mutex);
     is_ours = Table().Remove(descriptor);
   }
-  // Whoever closes a descriptor of the host program may mean its record locks to go.
+  // A descriptor of the host program is closed at once, since the host may mean its record locks to go with
+  // it.
   const int answer = is_ours ? CloseOrKeepAside(descriptor) : close(descriptor);
   if (answer != 0 && errno != EINTR) return Fail(ErrorFromErrno(errno));
   return !verdict.fails;

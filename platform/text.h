@@ -70,7 +70,7 @@ constexpr bool IsSecondHalf(char16_t c) { return (c & 0xFC00) == 0xDC00; }
 constexpr bool IsPairAt(std::u16string_view text, size_t at) {
   return at + 1 < text.size() && IsFirstHalf(text[at]) && IsSecondHalf(text[at + 1]);
 }
-// CutLength returns how much of a text stays when it is cut at `most` places: never half a character.
+// CutLength returns how much of a text stays when it is cut at `most` places. No half of a character stays.
 bool SplitsCharacterAt(std::u16string_view text, size_t at);
 inline size_t CutLength(std::u16string_view text, size_t most) {
   return text.size() <= most ? text.size() : most - SplitsCharacterAt(text, most);

@@ -31,7 +31,8 @@ struct Event final : Object {
     return true;
   }
 
-  // A waiter is released here and not when it wakes: a reset or a second set may come before that.
+  // Sets the event. If somebody waits, one waiter counts as released from now on, and not from when it wakes:
+  // a reset or a second set may come before that.
   void Set() {
     std::lock_guard guard(mutex);
     if (released < waiters) {

@@ -71,7 +71,8 @@ platform::Handle BlobMakeBitmapH(BlobHandle blob);
 
 ResultCode BlobDrawBitmapF(platform::Handle context, const platform::Rect& area, platform::Handle bitmap);
 inline constexpr uint32_t kBlobDrawFitted = 4;  // in proportion, centred, made smaller when it must be
-// Returns kBadParameter for any other mode. A picture that is known but not shown draws nothing.
+// Draws the picture. Returns kBadParameter for any other mode than these. A picture that is known but not
+// shown draws nothing.
 ResultCode BlobDrawF(platform::Handle context, const platform::Rect& area, BlobHandle blob, uint32_t mode);
 
 // ---- The picture control. It also takes WM_COPY, WM_CUT and WM_PASTE.

@@ -58,7 +58,7 @@ class ProgressBar : public Control {
   }
 
  private:
-  // Repaints at once, since the work whose progress it shows may take no messages.
+  // Shows a new position, and paints it at once, since the work whose progress this is may take no messages.
   int64_t Show(int64_t steps, int64_t position) {
     steps_ = static_cast<uint32_t>(std::clamp<int64_t>(steps, 0, INT32_MAX));
     position_ = static_cast<uint32_t>(std::clamp<int64_t>(position, 0, steps_));

@@ -29,8 +29,8 @@ void DsetFreeV(DsetHandle set, uint32_t place);
 // Returns the work buffer. It has room for the record size, and one address until that changes. It is null
 // without memory.
 void* DsetGetWorkBufP(DsetHandle set);
-// The buffer keeps its content, and the elements stay as they are: one may be as long as any record size so
-// far.
+// Changes the record size. The work buffer keeps its content, and the elements stay as they are: one may be
+// as long as any record size so far.
 ResultCode DsetSetRecordSizeF(DsetHandle set, uint32_t size);
 uint32_t DsetGetNbOfElemUl(DsetHandle set);
 

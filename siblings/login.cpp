@@ -117,7 +117,8 @@ class Login {
     }
   }
 
-  // An unknown user and a wrong password give the same message and another try; the third one ends the login.
+  // Checks what the user has typed. An unknown user and a wrong password give the same message and another
+  // try; the third failure ends the login.
   void Check(Handle dialog) {
     Read(dialog);
     char16_t password[kPasswordSize];
@@ -139,7 +140,7 @@ class Login {
   uint32_t failures_ = 0;
 };
 
-// The settings name the companies; one without a name is called by its code.
+// Finds the company's name in the settings. One that has none there is called by its code.
 void FindCompanyName(const char16_t* code, char16_t (&name)[kLoginNameSize]) {
   name[0] = 0;
   if (*code) IniReadPrivateProfileStrI(u"COMPANY", code, code, name, kLoginNameSize - 1);

@@ -93,7 +93,7 @@ Trace& TheTrace() {
 TraceFormatter format_text = nullptr;
 TraceMessageFormatter format_message = nullptr;
 
-// Every line goes out at once: the process may end with the next instruction.
+// Writes a text to a file of the host at once, since the process may end with the next instruction.
 void WriteOut(int output, std::u16string_view text) {
   char bytes[3 * kLineSize];
   int count = platform::WideCharToMultiByte(platform::kUtf8, 0, text.data(), static_cast<int>(text.size()),

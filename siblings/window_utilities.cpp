@@ -27,8 +27,8 @@ void CopyFileName(const char* path, char16_t (&name)[64]) {
   name[written] = 0;
 }
 
-// A library has its program headers at its start. The program need not: when there are gaps between its
-// segments, the host tells only where one of them starts.
+// Returns the program headers of a loaded file. A library has them at its start, where the host has found it.
+// The program's own are asked for, since the host may have found only one of its segments.
 std::span<const ElfW(Phdr)> ProgramHeaders(const dl_find_object& object) {
   if (!*object.dlfo_link_map->l_name)
     return {reinterpret_cast<const ElfW(Phdr)*>(getauxval(AT_PHDR)), getauxval(AT_PHNUM)};

@@ -84,8 +84,9 @@ class XmlInterface {
   // document element) is refused and leaves no trace. After a lack of memory or a failed write all operations
   // return false.
 
-  // A prefix with a namespace is declared here unless it is in scope. A namespace alone is the default one
-  // from here on; a prefix alone must be in scope. Without both the element inherits the default one.
+  // Begins an element inside the current one. A prefix with a namespace is declared here unless it is in
+  // scope. A namespace alone is the default one from here on; a prefix alone must be in scope. Without both
+  // the element inherits the default one.
   virtual bool StartElemB(const char16_t* /*prefix*/, const char16_t* /*name*/, const char16_t* /*space*/) {
     return false;
   }

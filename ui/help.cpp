@@ -156,7 +156,7 @@ void MoveAndHeighten(Handle window, Handle parent, int32_t down, int32_t higher)
   MoveWindow(window, place.left, place.top + down, place.Width(), place.Height() + higher, true);
 }
 
-// The dialog grows with its text up to three quarters of the screen; from there on the text scrolls.
+// Makes the dialog as high as its text needs, up to three quarters of the screen; a longer text scrolls.
 void MakeRoomForText(Handle dialog) {
   const Handle edit = GetDlgItem(dialog, kHelpTextBox);
   Rect room;

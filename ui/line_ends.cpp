@@ -29,7 +29,8 @@ std::u16string WithLineFeeds(Text value) {
   return ReplaceLineEnds(value, [](Text) { return kEnds[0]; });
 }
 
-// What has changed lies between the equal lines at the beginning and those at the end, which keep their ends.
+// Compares both texts: the equal lines at the beginning and at the end keep their line ends, and only what
+// lies between them has changed.
 std::u16string WithFormerLineEnds(Text edited, Text former_value) {
   std::vector<Text> ends;
   const std::u16string text = ReplaceLineEnds(edited, [](Text) { return Text(u"\n"); });

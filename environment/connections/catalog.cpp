@@ -410,7 +410,8 @@ ResultCode EnvUpdateCatEntryF(int32_t descriptor, const _CatHeaderS* header, con
 
 ResultCode EnvAppendCatEntryF(int32_t descriptor, _CatHeaderS* header, const _CatEntryS* entry) {
   if (!header) return kBadParameter;
-  // The operations that take no header may have changed the count: the caller's would overwrite a connection.
+  // The header is read anew. Operations that take none may have changed the count since the caller read his,
+  // and the entry would then overwrite a connection.
   if (_CatHeaderS stored; ReadCatalogHeader(descriptor, stored)) *header = stored;
   if (KindOf(*header) == &kKindU && HasDamagedRecord(descriptor, *header)) return kBadRecord;
   if (ResultCode result = EnvUpdateCatEntryF(descriptor, header, entry, header->count)) return result;

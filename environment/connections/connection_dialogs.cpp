@@ -175,8 +175,8 @@ struct Question {
     return Tell(types & kRepositoryConnection ? kMessageNoRepositoryConnection : kMessageNoConnection);
   }
 
-  // Tells that the settings file is missing, or else the catalog: without its settings an installation looks
-  // for the catalog in the wrong place.
+  // Tells the user that the catalog is missing, or that the settings file is: without its settings an
+  // installation looks for the catalog in the wrong place.
   ResultCode TellNoCatalog() const {
     const char16_t* settings = CurrentSettings().settings_path;
     if (silent || GetFileAttributesW(settings) != kNoFileValue) return Tell(kMessageNoCatalog);

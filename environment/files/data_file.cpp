@@ -133,8 +133,8 @@ ResultCode GetCounted(ValueMedium medium, char16_t* value, uint32_t& length, uin
   return result;
 }
 
-// The serializer doesn't tell the length, and the text may hold zero characters: the last of them is its
-// terminator.
+// Reads a text and finds its length, which the serializer doesn't tell. The text may hold zero characters:
+// the last of them is its terminator.
 ResultCode GetSerializedText(KXFileSerializer& serializer, char16_t* text, uint32_t& length,
                              uint32_t maximum) {
   FillWithBlanks(text, text + maximum + 1);

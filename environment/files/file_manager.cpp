@@ -103,7 +103,8 @@ class TextDecoder {
   char16_t* end_ = nullptr;
 };
 
-// Without a mark a text is UTF-8 where all of it can be, else ANSI.
+// Makes a text of a file's content, which `decode` hands to the decoder. Without a mark it is read as UTF-8
+// if all of it can be that, else as ANSI.
 template <class Decode>
 ResultCode DecodeText(Decode decode, char16_t*& text) {
   TextDecoder utf8(TextEncoding::kPlainUtf8);

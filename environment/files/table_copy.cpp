@@ -95,8 +95,8 @@ class RowValues {
   _ListHeaderS list;
 };
 
-// Tells the texts that are still those of the file, and keep the blanks at their ends, from those that a row
-// callback has changed: it may have left a padded text and any length.
+// Knows which texts of a row are still those of the file. These keep the blanks at their ends; a row callback
+// that changes a text may leave it padded, and with any length.
 class StoredTexts {
  public:
   // This is called before the row callback. Without one, nothing needs to be noted.

@@ -137,7 +137,8 @@ struct KXFileSerializer::Steps {
     return result;
   }
 
-  // Nothing tells how many bytes these units take, so they are read character by character.
+  // Reads that many units of a UTF-8 text. Nothing tells how many bytes they take, so it goes character by
+  // character.
   ResultCode ReadUtf8Units(char16_t* text, uint32_t length) const {
     for (uint32_t done = 0; done < length;) {
       char bytes[4];

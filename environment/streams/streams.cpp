@@ -307,7 +307,8 @@ ResultCode KXStreamZipMem::ReadF(void* buffer, uint32_t size) {
 ResultCode KXStreamZipMem::SkipF(uint32_t size) { return ReadAndDiscard(*this, size); }
 
 uint32_t KXStreamZipMem::GetSizeUl() {
-  // A failure stays: a size without the last block must not be followed by an image with it.
+  // A failure is kept, so that GetMemP fails, too: it must not give an image with a last block that this size
+  // does not count.
   failure_ = FlushBlock();
   return image_.writes ? image_.position : image_.size;
 }

@@ -72,13 +72,15 @@ KXChoiceLst::~KXChoiceLst() { Orphan(); }
 
 void KXChoiceLst::Detach() {}
 
-// An object that was made before its data instance joins it when it gets a text or a field.
+// Registers the object in the current data instance, unless it has one. This is called when it gets a text or
+// a field, since it may have been made before there was an instance.
 void KXChoiceLst::JoinInstance() {
   _ChoiceTaskS* current = _ChoiceTaskS::Current();
   if (current && !task_) current->Register(this);
 }
 
-// While another data instance is current, the block stays until its own instance ends.
+// Frees the object's text. While another data instance is current, the block stays until its own instance
+// ends.
 void KXChoiceLst::FreeOwnText() {
   if (task_ && task_ == _ChoiceTaskS::Current()) FreeText(own_text_);
   own_text_ = nullptr;

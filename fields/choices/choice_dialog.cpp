@@ -105,7 +105,7 @@ void Open(Handle dialog, const Choosing& choosing) {
   SetFocus(GetDlgItem(dialog, kChoiceRows));
 }
 
-// What both dialogs do alike. `obey` gets the commands.
+// Handles the messages that both dialogs treat alike. `obey` gets the commands.
 template <class Obey>
 int64_t Receive(Handle dialog, uint32_t message, uint64_t wparam, Obey obey) {
   if (message != WM_INITDIALOG && message != WM_COMMAND) return false;

@@ -6,7 +6,8 @@ namespace {
 
 constexpr char16_t kQuote = u'"';
 
-// A carriage return ends every part that has no quotes, so it needs them like a comma.
+// These three tell which characters need quotes around their part. A carriage return ends a part without
+// quotes, as a comma does.
 bool IsSeparator(char16_t c) { return c == u',' || c == u'\r'; }
 bool DescriptionNeedsQuotes(char16_t c) { return IsSeparator(c) || c == kQuote; }
 bool CodeNeedsQuotes(char16_t c) { return DescriptionNeedsQuotes(c) || c == u':' || c == u'='; }

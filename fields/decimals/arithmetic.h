@@ -6,7 +6,8 @@
 
 #include "zqkrnl/base.h"
 
-// 16 integer digits and 16 decimals, a byte for each, with the members of PackedDigits. It is never empty.
+// A number with 16 integer digits and 16 decimals, each in a byte of its own. It has the same member
+// functions as PackedDigits, so that templates take both.
 struct WorkingValue {
   static constexpr int64_t precision() { return 32; }
   static constexpr int64_t integer_digits() { return 16; }
@@ -39,7 +40,7 @@ ResultCode BcdRawDivModF(const WorkingValue& a, const WorkingValue& b, WorkingVa
 // Compares the magnitudes, and returns -1, 0 or 1.
 int32_t BcdRawCmpDigitsI(const WorkingValue& a, const WorkingValue& b);
 
+inline constexpr size_t kLongestFactor = 40;
 // Computes the exact product of two digit strings, most significant digit first. It has as many digits as
 // both together.
-inline constexpr size_t kLongestFactor = 40;
 ResultCode BcdRawFftMulF(std::span<const uint8_t> u, std::span<const uint8_t> v, std::span<uint8_t> product);

@@ -57,7 +57,8 @@ void BcdRawComplexFftV(Points& points) {
   }
 }
 
-// The complex transform takes the even and the odd values at once; their spectra are told apart by symmetry.
+// Transforms real values, or goes back to them. The complex transform takes the even and the odd ones at
+// once; their spectra are told apart by symmetry.
 template <Direction direction>
 void BcdRawRealFftV(Points& points) {
   if (direction == kForward) BcdRawComplexFftV<kForward>(points);

@@ -128,7 +128,8 @@ void ShrinkValue(_FldS& field, uint32_t size, WorkText& number) {
   NoteLook(field);
 }
 
-// Call this before a mask or the flags of the field change. Returns false when the field is gone.
+// Prepares the field for another mask or other flags: call this before they change. Returns false when the
+// field is gone.
 bool PrepareOtherLook(_FldS& field) {
   if (!KeepMeaning(field)) return false;
   NoteLook(field);

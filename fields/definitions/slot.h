@@ -54,7 +54,8 @@ struct BasicSlot {
     Clear(kept);
     return kept == count;
   }
-  // A slot of bytes gets the bytes of the text. In a slot of characters, none is cut in half.
+  // Copies a text, and clears the rest. A slot of bytes gets the bytes of the text; in a slot of characters,
+  // none is cut in half.
   bool Put(std::u16string_view text) const requires kIsWritable {
     if (content != Content::kText) return Put(text.data(), text.size() * sizeof(char16_t));
     return Put(text.data(), platform::CutLength(text, width)) && text.size() <= width;

@@ -165,7 +165,8 @@ class LineReader {
     return true;
   }
 
-  // The element holds the db form, even where it looks like a screen form.
+  // Gives a formatted string the element's text, which is always a db form, even where it looks like a screen
+  // form.
   bool TakeFormattedString(_FldS& field) {
     const char16_t* mask = field.texts[kInputMaskText];
     WorkText shown(std::max<size_t>(text_.size(), field.value_size));

@@ -18,8 +18,8 @@ inline bool IsInFields(_GrpInstS* instance, uint32_t line) {
   return GinstGetActiveGInstOfGInstH(instance) == instance && GinstGetCurLineU(instance) == line;
 }
 
-// Brings a line of a living instance into the fields of its group, and what they held back at the end of the
-// scope. Handlers may delete the instance and the group meanwhile.
+// Brings a line of a living instance into the fields of its group. At the end of the scope they hold again
+// what they held before. Handlers may delete the instance and the group meanwhile.
 class VisitedLine {
  public:
   // The places that internal errors name.

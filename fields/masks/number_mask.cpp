@@ -139,8 +139,8 @@ const NumberMask* ParsedMask(Text text, const NumberLocale& locale) {
 // A number rounded to the decimals of a mask.
 class RoundedNumber {
  public:
-  // The text must not be blank. Halves are rounded away from zero; what follows a blank in the integer part
-  // is not read.
+  // Reads a number, whose text must not be blank, and rounds it, halves away from zero. What follows a blank
+  // in the integer part is not read.
   ResultCode Read(Text number, uint32_t decimals) {
     number = TrimRight(number);
     if (decimals > kMostDigits || number.size() > kLongestNumber) return kInvalidCharacter;

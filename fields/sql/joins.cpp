@@ -117,10 +117,11 @@ std::u16string BuildJoinText(const _FldS& field) {
 
 // Joins that run one after the other.
 struct JoinRun {
-  // All joins of a group run; else that of a field which somebody has filled just now.
+  // Whether all joins of a group run. Otherwise somebody has just filled a field, and its join runs.
   bool is_of_group = false;
   bool only_names = false;  // see FldShowNamesV
-  // Fields with a join of their own that a join may fill. That one runs (again) when they get another value.
+  // The fields that these joins may fill and that have a join themselves. It runs, perhaps once more, when
+  // they get another value.
   std::vector<FieldRef> followers;
   std::vector<uint32_t> running, filled;  // unique ids of fields
 };

@@ -363,7 +363,7 @@ ResultCode KXGrp::CloneSqlSpicingInfof(const _GrpSqlSpicingInfoS* source) {
   return result;
 }
 
-// A failure is reported at the end, when the spicing is no longer needed.
+// Writes the spicing. A failure is reported at the end, since handlers of the report may delete the spicing.
 void KXGrp::SaveSqlSpicingInfoToUVltv(_BufFileS* file) const {
   const auto number = [&](auto value) { FileWriteNByteF(file, &value, sizeof value); };
   const auto characters = [&](const char16_t* text, size_t count) {

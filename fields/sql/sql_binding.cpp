@@ -77,7 +77,8 @@ std::vector<FieldRef> CompleteDbValues(const _FVSqlS* cursor) {
 
 // ---- From names to fields
 
-// Keeps its own copy of the groups' names: a message may delete the group that lent them.
+// Finds the fields that the names of an SQL text stand for, in the groups that the caller has listed. It
+// keeps its own copy of the list, since a message may delete the group that lent it.
 class Search {
  public:
   Search(const char16_t* groups, uint32_t mode) : groups_(TextOrEmpty(groups)), mode_(mode) {}
@@ -132,7 +133,8 @@ class Search {
   uint32_t mode_;
 };
 
-// The message's handlers may close the statement that owns both texts.
+// Tells the user of a name that no field has. Both texts are copies: handlers of the message may close the
+// statement that owns them.
 void TellUnknown(uint32_t message, std::u16string name, std::u16string sql) {
   ShowMessage(message, {name.c_str(), sql.c_str()});
 }

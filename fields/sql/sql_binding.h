@@ -9,9 +9,9 @@
 // Call this before a field is deleted, so that no fetch touches it any more.
 void ForgetBindingsOf(const _FldS& field);
 
+using TakeDefault = std::function<void(const Slot* answer)>;
 // Runs the query of FldSqlGetDefValF, and no more. Then `take` gets the answer in db form: a blank one
 // without a row, and null after a failure.
-using TakeDefault = std::function<void(const Slot* answer)>;
 ResultCode QueryDefault(_DbConnectS* connection, const char16_t* sql, _FldS* field, const TakeDefault& take);
 // Gives the field the answer, as FldSqlGetDefValF does.
 void PutDefault(const Slot* answer, _VsScrnS* screen, _FldS* field);

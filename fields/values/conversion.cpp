@@ -54,7 +54,7 @@ ResultCode NumberToDb(Text text, const char16_t* mask, const Slot& db) {
   return kSuccess;
 }
 
-// Each part has its position, and counts only when the text reaches its end.
+// Reads a time. Each part has its fixed position, and is 0 when the text ends before it is complete.
 bool ReadTime(Text text, _DatePacketS& packet) {
   const auto part = [&](size_t position, size_t least_length) {
     return text.size() >= least_length ? static_cast<uint32_t>(platform::_wtoi(text.data() + position)) : 0;
@@ -106,7 +106,8 @@ ResultCode MomentToDb(const FieldType& type, Text text, const Slot& db) {
   return kSuccess;
 }
 
-// A value without room is refused: a part of it would name other entries, or none.
+// Converts codes to the value that the database stores. One that has no room is refused, since a part of it
+// would name other entries, or none.
 ResultCode ChoiceToDb(const ValueFormat& format, const char16_t* codes, const Slot& db) {
   if (!format.choices) return kBadParameter;
   WorkText value(size_t{db.width} + kRoomForOneMoreChoice);

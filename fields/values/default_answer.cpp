@@ -136,7 +136,7 @@ ResultCode FromMethod(const _FldS& field, const Slot& text, char16_t separator) 
       return kNotFound;
     }
   } else if (!work.AsSlot().Put(text.Text())) {
-    return kNotFound;  // a present value without room is not cut for nothing
+    return kNotFound;  // the present value has no room for a step, and is not cut
   }
 
   const Stepping stepping = field.Type().stepping;
@@ -189,7 +189,8 @@ Command CommandOf(_FldS& field) {
   return command;
 }
 
-// A default has no literals of its own, unless it is a value that was shown before.
+// Puts the literals of a format mask into a default, which has none yet unless it is a value that was shown
+// before.
 void AddLiterals(const _FldS& field, const Slot& text) {
   const char16_t* mask = field.texts[kInputMaskText];
   if (field.type != kFldFormattedString || !mask) return;

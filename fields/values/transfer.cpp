@@ -331,7 +331,8 @@ ResultCode FldExCnvValToDbValF(_FldS* field, bool with_event, bool show_failure)
   if (!with_event || !living) return result;
   const std::string kept(field->stored.KeepsDbForm() ? ContentOf(field->DbValue()) : "");
   RaiseFieldEvent(kEventFldValueToDb, *field);
-  // What a handler has put there counts once: the next conversion starts from the value again.
+  // A db form that a handler has changed counts for this conversion only: the next one starts from the value
+  // again.
   if (living && field->stored.KeepsDbForm() && ContentOf(field->DbValue()) != kept) field->stored.Write();
   return result;
 }

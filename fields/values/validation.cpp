@@ -156,8 +156,8 @@ size_t IntegerDigits(Text number) {
   return std::min(number.find(u'.'), number.size());
 }
 
-// What a double holds is rounded as a double: stored values were, and 1.005 must stay 1. Decimals that lie
-// beyond its digits would be made up.
+// Rounds a number. One that a double can hold is rounded as a double, since stored values were: 1.005 must
+// still give 1. A longer one is rounded as a decimal, for a double would make up its last digits.
 void Round(NumberText& number, uint32_t decimals) {
   const Text text = TrimRight(TextOrEmpty(number));
   if (std::max(SignificantDigits(text), IntegerDigits(text) + decimals) <= kDigitsOfDouble)
@@ -188,7 +188,8 @@ ResultCode CheckRange(const _FldS& field, Text number, bool with_bounds) {
   return outside ? kInvalidRange : kSuccess;
 }
 
-// "12:5" may mean 12:05 or 12:50, and the conversion to db form would read neither.
+// Checks a time. It refuses a lone digit for the minute or the second: "12:5" may mean 12:05 or 12:50, and
+// the conversion to db form would read neither.
 ResultCode CheckTime(const char16_t* text) {
   constexpr size_t kWithLoneMinute = 4, kWithLoneSecond = 7;
   const size_t size = TrimRight(Text(text)).size();
@@ -293,7 +294,7 @@ class ValueCheck {
     return kSuccess;
   }
 
-  // Every digit must stand in its place.
+  // Checks a date, a time or both, of which every digit must stand in its place.
   static ResultCode VerifyMoment(const FieldType& type, const char16_t* text) {
     if (!type.Is(kKindDate)) return CheckTime(text);
     if (ResultCode result = DatValidDateStrF(text, EnvGetDefDateFormatU())) return result;

@@ -89,7 +89,8 @@ bool FitsAsShown(const _FldS& field, WorkText& number) {
          HasRoomForShownNumber(field, shown.data());
 }
 
-// Only decimals may be cut: a number without room leaves the value as it is.
+// Gives the field a number. Only decimals may be cut: when the integer part has no room, the value stays as
+// it is.
 ResultCode PutNumber(_FldS& field, Text text) {
   if (!IsPlainNumber(text, u'.')) return kBadParameter;
   WorkText number(text.size()), shown(field.value_size);
@@ -153,7 +154,8 @@ ResultCode PutChoice(_FldS& field, Text text) {
   return failed ? kBadParameter : result;
 }
 
-// The text comes with all its literals, with the stored ones, or with none. It may end before the mask does.
+// Gives the field a formatted string. The text comes with all its literals, with the stored ones, or with
+// none, and may end before the mask does.
 ResultCode PutFormattedString(_FldS& field, Text text) {
   const char16_t* mask = field.texts[kInputMaskText];
   if (IsBlankUnderMask(text, mask)) {
@@ -257,7 +259,8 @@ void MakeCurrentInList(_FldS& field) {
   if (form && FormIsListB(form)) Expect(FormSelFldInListF(form, &field), kNotMadeCurrent);
 }
 
-// The dialog works on copies: while it is open, anything may happen to the field.
+// Lets the user choose from the field's list. The dialog works on copies, since anything may happen to the
+// field while it is open.
 bool AskForChoice(WindowHandle parent, _FldS& field, const char16_t* title) {
   const FieldRef living(&field);
   WorkText choices(field.Text(kChoicesText)), value = RoomForCodes(field);

@@ -41,7 +41,8 @@ inline constexpr size_t kRoomForOneMoreChoice = 2 * kChoicePartLength + 3;
 
 // All that a conversion needs to know. The texts are borrowed and may be null.
 struct ValueFormat {
-  // A justification moves a formatted string, literals and all, out of the places of its mask.
+  // Returns whether the value is a formatted string that a justification moves, literals and all, out of the
+  // places of its mask.
   bool MovesPlaces() const { return type == kFldFormattedString && display_flags & kDispJustification; }
 
   uint32_t type;
@@ -83,8 +84,8 @@ ResultCode ReadTypedNumber(const char16_t* typed, const char16_t* mask, char16_t
 // Returns whether the db form has room for the number that a screen form shows: its mask may have more, where
 // sign and point count too.
 bool HasRoomForShownNumber(const _FldS& field, const char16_t* shown);
-// A character that a number refuses stands in the text all the same, where the user sees it: what is left
-// without it might be another number. The validation then refuses the whole.
+// Returns whether a refused character goes into the text all the same. In a number it does: the user sees it
+// there, and the validation refuses the whole, while what is left without it might be another number.
 inline bool KeepsRefusedCharacter(const _FldS& field, ResultCode refusal) {
   return refusal == kInvalidCharacter && field.Type().Is(kKindMasked);
 }
@@ -117,7 +118,8 @@ void PutPresentMoment(uint32_t type, const Slot& screen);
 // Clears a value of the field, its own or another line's: it gets blanks and the literals of a format mask,
 // or zeros.
 void PutClearedValue(const _FldS& field, const Slot& screen);
-// Gives such a value its name case and its justification, unless it is blank.
+// Gives a value of the field, its own or another line's, its name case and its justification, unless it is
+// blank.
 void ApplyDisplayFlags(const _FldS& field, const Slot& screen);
 // Runs what may write the value another way, and may delete the field. If the text stays the same, so does
 // the value, and what was typed stays typed.
@@ -189,7 +191,8 @@ bool IsOverwritten(const _FldS& field);
 // means something else here.
 void ShowAsUnderThisLocale(_FldS& field);
 
-// A password is copied only to where it stays unseen.
+// Returns whether a field may take its default from the source. A password goes only to a field that hides
+// it, too.
 inline bool MayBeDefaultOf(const _FldS& source, const _FldS& field) {
   return !source.Has(kAttrEchoOff) || field.Has(kAttrEchoOff);
 }

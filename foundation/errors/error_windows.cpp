@@ -253,7 +253,8 @@ void MarkFault(const ErrorWindow& record, int64_t number, const EdwLine& line) {
   }
 }
 
-// Tab leads from pane to pane, so that a long text can be read and copied without a mouse.
+// Handles a key: Esc and Enter close the window, and Tab leads from pane to pane, so that a long text can be
+// read and copied without a mouse.
 void PressKey(Handle window, const ErrorWindow& record, uint32_t key) {
   if (key == kKeyEscape || key == kKeyEnter) SendMessageW(window, WM_CLOSE, 0, 0);
   if (key != kKeyTab && key != (kKeyTab | kWithShift)) return;
@@ -295,7 +296,8 @@ void Close(Handle window, ErrorWindow& record) {
   DestroyWindow(window);
 }
 
-// A window that is destroyed without being closed must not leave the others disabled.
+// Frees the record of a window that is being destroyed, and enables the windows that it has disabled: nobody
+// need have closed it before.
 void FreeRecord(Handle window, ErrorWindow& record) {
   void* disabled_windows = record.disabled_windows;
   DeleteObject(record.font);

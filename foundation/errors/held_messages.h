@@ -21,8 +21,9 @@ class HeldMessages {
   }
   HeldMessages(const HeldMessages&) = delete;
 
-  // Who is about to show a message calls this first. It returns true when the message will be shown later, by
-  // the function that `make` returns; false when nobody holds messages back, or there is no memory for it.
+  // Holds a message back if somebody wants that. Whoever is about to show one calls this first. It returns
+  // true when the message will be shown later, by the function that `make` returns; false when nobody holds
+  // messages back, or there is no memory for it.
   template <class Make>
   static bool Hold(const Make& make) {
     if (!current_) return false;

@@ -248,7 +248,8 @@ void CheckByPolicy(Heap& heap) {
   if (is_due) CheckPart(heap);
 }
 
-// Freed blocks lose their links. So a neighbour that points back is alive, and the heap need not be asked.
+// These two return whether a neighbour in the chain points back to the block. Freed blocks lose their links,
+// so one that does is alive, and the heap need not be asked.
 bool IsOlderNeighbour(const Entry& older, const Block* block) {
   Trailer* trailer = older.trailer();
   return platform::IsReadable(trailer, sizeof *trailer) && trailer->newer == block;

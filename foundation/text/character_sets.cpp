@@ -31,7 +31,7 @@ bool IsAscii(std::string_view text) {
 }
 static_assert(CHAR_MIN < 0);
 
-// ASCII is the same in every 8-bit form.
+// Copies a text of nothing but ASCII, which is the same in every 8-bit encoding, and returns its size.
 uint32_t CopyAscii(std::string_view text, char* buffer) {
   if (buffer && buffer != text.data()) std::memcpy(buffer, text.data(), text.size());
   return static_cast<uint32_t>(text.size());

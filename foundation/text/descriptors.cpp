@@ -195,7 +195,7 @@ ResultCode ReadMember(const Member& member, const uint8_t* place, char16_t* text
   return kBadRecord;
 }
 
-// Writes a member's value. Those of a fixed value ignore the text.
+// Writes a member's value. A member that always has the same value ignores the text.
 ResultCode WriteMember(const Member& member, uint8_t* place, Text text) {
   switch (member.kind()) {
     case Kind::kNumber: {

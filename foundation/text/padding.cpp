@@ -183,7 +183,7 @@ int32_t StrCmpStrRTrimF(const char16_t* a, const char16_t* b) {
 
 bool StrConcatToStrB(const char16_t* source, char16_t* destination, uint32_t size) {
   if (size == 0) {
-    ReportAndBreak(ResultCode{1}, At(51));  // its detail differs from that of a missing text
+    ReportAndBreak(ResultCode{1}, At(51));  // 1 tells this report from that of a missing text
     return true;
   }
   if (!source || !destination) return ReportMissing(At(51), true);

@@ -222,8 +222,8 @@ ZQ_API ResultCode CtlResetDateFormatF(_CtlS* control, const char16_t* format);  
 ZQ_API ResultCode CtlSetCtlChoiceListF(_CtlS* control, bool fixed_font, const char16_t* list,
                                        const char16_t* selected);
 
-// This is the trigger by which a button follows its action (act.h).
 struct _ActionS;
+// This is the trigger by which a button follows its action (act.h).
 ZQ_API void CtlProcessActionNotifV(uint32_t event, _ActionS* action, void* control);
 ZQ_API void CtlRefreshButtonStateV(_CtlS* button);
 

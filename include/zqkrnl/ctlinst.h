@@ -61,9 +61,9 @@ ZQ_API ResultCode CtlGetWantedPlaceF(_CtlInstS* instance, _CtlPlaceS* place);
 
 // ---- Focus and state
 
+inline constexpr uint32_t kCtlCaretAtEnd = 255;  // any other `caret` leaves it alone
 // Sets the focus. Radio buttons and check boxes pass it on to the marked or the next usable one of their
 // field.
-inline constexpr uint32_t kCtlCaretAtEnd = 255;  // any other `caret` leaves it alone
 ZQ_API ResultCode CtlSetFocusToCtlF(_CtlInstS* instance, bool select_all, uint32_t caret);
 ZQ_API ResultCode CtlKillFocusFromCtlF(_CtlInstS* instance, uint64_t = 0, uint64_t = 0, uint64_t = 0);
 
@@ -104,9 +104,9 @@ ZQ_API ResultCode CtlProcessCtlNotifF(_CtlInstS* instance, uint32_t notification
 // Handles the colour messages. Returns a brush that stays its owner's, or null for the default.
 ZQ_API void* CtlProcessCtlColorMsgV(WindowHandle control, void* context, bool set_background,
                                     uint32_t message);
+inline constexpr ResultCode kCtlNotAControl = 0xFFFFFFFF;
 // Handles WM_DRAWITEM, with the record that its lparam points to. Returns kCtlNotAControl for the item of any
 // other window.
-inline constexpr ResultCode kCtlNotAControl = 0xFFFFFFFF;
 ZQ_API ResultCode CtlPaintOwnerDrawButtonF(const void* draw_item);
 
 // This is the procedure of every control's window, and of its children.

@@ -19,7 +19,7 @@ enum : uint32_t {
 
 ZQ_API ResultCode DatValidDateF(uint32_t year, uint32_t month, uint32_t day);
 ZQ_API ResultCode DatValidDateStrF(const char16_t* text, uint32_t format);
-// Checks the same, and stores a valid date.
+// Checks a date text as DatValidDateStrF does, and gives the parts of a valid one.
 ZQ_API ResultCode DatValidAndCnvDateStrToIntF(const char16_t* text, uint32_t format, uint32_t* year,
                                               uint32_t* month, uint32_t* day);
 // Takes "08:30:15", a beginning of it, or "08:30:15 PM".

@@ -136,10 +136,10 @@ ZQ_API ResultCode DbParCnvOldF(const char16_t* driver_id, const uint8_t* old_blo
 
 // ---- Cursors
 
+inline constexpr int32_t kDbDescribeOnly = 128;
 // Opens a cursor. A null connection stands for that of the repository or, without one, that of the data. A
 // text that the database cannot run is refused here (kSqlParseError). An option from 0 to 255 may hold
 // kDbDescribeOnly: the cursor only describes its columns.
-inline constexpr int32_t kDbDescribeOnly = 128;
 ZQ_API ResultCode DbOpenF(_DbConnectS* connection, const char16_t* text, int32_t option, int32_t count,
                           int32_t report, _FVSqlS** cursor);
 // Binds an input by its name, with or without ":". With the length 0 a text ends at its terminator. Returns

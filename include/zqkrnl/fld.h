@@ -76,7 +76,7 @@ ZQ_API uint32_t FldGetUniqueIdU(_FldS* field);   // from 1; never given twice in
 
 // ---- Order
 
-// Returns kInUse while the group has instances.
+// Moves a field to another position in its group. Returns kInUse while the group has instances.
 ZQ_API ResultCode FldChgFldLogPosF(_FldS* field, uint32_t position);
 // Gives the fields the positions 10, 20, 30 ... Returns kNotFound for an unknown or empty group.
 ZQ_API ResultCode FldGrpRenumAllFldLogPosF(const char16_t* group);

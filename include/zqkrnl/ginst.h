@@ -86,8 +86,8 @@ ZQ_API void* GinstGetAttachedObjP(_GrpInstS* instance);
 ZQ_API _GrpInstS* GinstFindGInstByAttachedObjH(KXGrp* group, void* object);
 ZQ_API void* GinstFindGInstByAttachedObjExP(void* group, void* object);
 
-// These find its field instances (fldinst.h), which it has for the fields that the group had when it was
-// made.
+// These find the field instances (fldinst.h) of a group instance. It has one for each field that the group
+// had when it was made.
 ZQ_API _FldInstS* GinstFindFldInstH(_GrpInstS* instance, _FldS* field);
 ZQ_API _FldInstS* GinstGetNFldInstH(_GrpInstS* instance, uint32_t index);  // from 0
 // Returns the number of the group's fields, or 0xFFFFFFFF for a bad handle.

@@ -12,7 +12,7 @@ ZQ_API ResultCode GinstSptGetLineStateF(_GrpInstS* instance, uint32_t* state);
 ZQ_API ResultCode GinstSptSetLineStateF(_GrpInstS* instance, uint32_t state);  // kBadParameter for "deleted"
 
 enum : int32_t { kScriptFalse = 0, kScriptTrue = -1, kScriptNoLine = -2 };
-// Tells whether it is a new line that holds nothing but default answers.
+// Tells whether the current line is a new one that holds nothing but default answers.
 ZQ_API ResultCode GinstSptGetLineEmptyStateF(_GrpInstS* instance, int32_t* is_empty);
 
 // Adds a blank line before the current one, or with `append` after the last. What the adding returns goes to

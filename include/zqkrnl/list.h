@@ -90,7 +90,7 @@ inline constexpr uint32_t kNoPosition = 0xFFFFFFFF;
 using VarArrayItemFunc = ResultCode (*)(void* item, void* context);
 
 ZQ_API VarArray* VarArrayCreateH(uint32_t slots);
-// Empties the array as below, then frees it.
+// Empties the array as VarArrayEmptyF does, then frees it.
 ZQ_API ResultCode VarArrayFreeF(VarArray* array, VarArrayItemFunc callback, void* context);
 ZQ_API ResultCode VarArrayFreeWithMemFreeF(VarArray* array);
 // Calls `callback` (or null) for each item that is not null, and returns what it returned last. The array is

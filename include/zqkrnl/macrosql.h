@@ -62,7 +62,8 @@ ZQ_API int64_t MacroProcessIntDlgBoxMsgB(WindowHandle dialog, uint32_t message, 
 ZQ_API ResultCode MacroDescribeColumnsF(const char16_t* statement, _MacroIntS* query);
 
 // These are the callbacks of the window. A null window stands for the query that has none. The first returns
-// 0 for a line, once what ended the rows (kNotFound, or a failure), and from then on all bits set.
+// 0 for each line. After the last one it returns what has ended the rows (kNotFound, or a failure), and from
+// then on all bits set.
 ZQ_API uint32_t MacroGetNextLineU(_VsEdtS* window);
 ZQ_API void MacroCloseInterrogV(_VsEdtS* window);
 ZQ_API void MacroPutCellV(_MacroIntS* query, const char16_t* text, uint32_t width);

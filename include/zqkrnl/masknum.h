@@ -51,12 +51,12 @@ ZQ_API ResultCode MaskCnvNumToExtF(const char16_t* number, char16_t* shown, cons
 // instead of the locale's.
 ZQ_API ResultCode MaskCnvNumToIntExF(const char16_t* shown, char16_t* number, uint32_t width, bool point);
 ZQ_API ResultCode MaskCnvNumToIntF(const char16_t* shown, char16_t* number, uint32_t width);  // with `point`
-// Reads it by the locale's separator, but returns kInvalidCharacter, without output, for a character other
-// than digits, separators, the currency symbol, blanks and ()%$.,+-
+// Reads a shown number by the locale's separator, but returns kInvalidCharacter, without output, for a
+// character other than digits, separators, the currency symbol, blanks and ()%$.,+-
 ZQ_API ResultCode MaskValidValueF(const char16_t* shown, char16_t* number, uint32_t width);
-// Reads it strictly: returns kInvalidCharacter without a digit, and for a character that does not belong.
-// With a mask its own characters belong, separators, the currency symbol, blanks and ()%.,- too; the output
-// is like that of MaskCnvNumToIntExF. Without one (null or blank) only "-" and blanks do, zeros stay and
-// nothing is padded; `point` then lets "." count beside the locale's decimal separator.
+// Reads a shown number strictly: returns kInvalidCharacter without a digit, and for a character that does not
+// belong. With a mask its own characters belong, separators, the currency symbol, blanks and ()%.,- too; the
+// output is like that of MaskCnvNumToIntExF. Without one (null or blank) only "-" and blanks do, zeros stay
+// and nothing is padded; `point` then lets "." count beside the locale's decimal separator.
 ZQ_API ResultCode MaskExCnvNumToIntF(const char16_t* shown, char16_t* number, uint32_t width,
                                      const char16_t* mask, bool point);

@@ -116,9 +116,9 @@ ZQ_API ResultCode ModLoadFromMVltF(_ModuleS* module, const char16_t* path);
 // Loads a module from the repository. `name_clash` tells that another module has one of its cards' names or
 // actions' ids. The module must get no file then, which would lack them in every program.
 ZQ_API ResultCode ModLoadFromVltF(_ModuleS* module, bool* name_clash);
+inline constexpr ResultCode kModuleFileNotOpened = 0xFFFFFFFF;
 // Writes a module's local file into the first folder. Failures are shown, but for a file that is in use.
 // kDestinationFull leaves no file; kModuleFileNotOpened when there is no folder or the file cannot be made.
-inline constexpr ResultCode kModuleFileNotOpened = 0xFFFFFFFF;
 ZQ_API ResultCode ModSaveToMVltF(_ModuleS* module);
 
 // ---- Dates of change in the repository, by which local files know that they are stale

@@ -60,8 +60,8 @@ ZQ_API ResultCode PrgReadPrgLastModifDateF(const char16_t* system, const char16_
 // Makes the program's files stale. "$ALL" names all programs of the system, a name with "%" is a pattern.
 ZQ_API ResultCode PrgChgPrgLastModifDateF(_DbConnectS* connection, const char16_t* system,
                                           const char16_t* program, const _DatePacketS* date);
-// Does so for a program, for those of a section, or without any name for all; and for their modules, sections
-// and system.
+// Makes stale the files of a program, of those in a section or, without any name, of all; and those of their
+// modules, sections and system.
 ZQ_API ResultCode PrgChgPrgLastModifDateExF(_DbConnectS* connection, const char16_t* system,
                                             const char16_t* section, const char16_t* program, bool system_too,
                                             bool sections_too, const _DatePacketS* date);

@@ -44,8 +44,8 @@ ZQ_API void PrtPrintChrV(char16_t character);
 ZQ_API void PrtPrintStrV(const char16_t* text);
 ZQ_API void PrtNPrintV(const char16_t* text, uint32_t most);
 ZQ_API void PrtSkipLineV();
-// Raises the foot of the page and the header of the next before it returns. Where the last line has filled
-// the page and ended it, the new page only gets another header.
+// Ends the page. Its footer and the header of the next one are written before this returns. Where the last
+// line has filled the page and ended it, the new page only gets another header.
 ZQ_API void PrtSkipPageV();
 ZQ_API void PrtPrintDashLineV();
 // These print the standard header at the cursor; a null title is the report's. The first returns 1 when it

@@ -27,8 +27,9 @@ ZQ_API void SafeUnregisterModuleV();                        // does nothing
 ZQ_API const char16_t* SafeGetModNamePsz(uint16_t module);  // "UNKNOWN" for an id without name
 ZQ_API uint16_t SafeFindModIdUn(const char16_t* name);      // 0 when absent
 
-// Ends the process with the program's exit code; with this flag the data instance is not ended first.
 inline constexpr uint32_t kExitWithoutCleanUp = 64;
+// Ends the process with the program's exit code. The data instance is ended first, unless the flag is
+// kExitWithoutCleanUp.
 ZQ_API void SafeEmergencyExitV(uint32_t flag);
 
 ZQ_API ResultCode SafeChkBufF(const void* buffer, uint32_t size);  // kBadParameter when it can't be written

@@ -20,7 +20,7 @@ ZQ_API ResultCode UbResetF(UndoBuffer* buffer);     // forgets all records
 
 ZQ_API uint32_t UbGetNbOfTransU(UndoBuffer* buffer);
 ZQ_API uint32_t UbGetCurTransNdxU(UndoBuffer* buffer);
-// kNotFound above the number of records.
+// Returns kNotFound for an index above the number of records.
 ZQ_API ResultCode UbSetCurTransNdxF(UndoBuffer* buffer, uint32_t index);
 
 // Adds a record. Returns kOutOfMemory when it could never fit: nothing changes then.
@@ -42,7 +42,7 @@ ZQ_API ResultCode UbGetStatsF(UndoBuffer* buffer, uint32_t* ring_size, uint32_t*
 
 // A backup is the whole buffer as one block of bytes, which can be kept anywhere.
 ZQ_API ResultCode UbGetBackupSizeF(UndoBuffer* buffer, uint32_t* size);
-// Writes the backup. Returns kBadParameter for another size than that.
+// Writes the backup. Returns kBadParameter unless `size` is what UbGetBackupSizeF gives.
 ZQ_API ResultCode UbBackupBufF(UndoBuffer* buffer, uint32_t size, void* destination);
 // Makes a new buffer from a backup. Returns kBadParameter when the size is none of a backup, kAlreadyShown
 // without memory (the user has been told). Returns kBadHandle when the bytes are no sound backup: the caller

@@ -94,7 +94,8 @@ ResultCode WriteFile(_ModuleS* module, _BufFileS* file) {
   return FileWriteMVltTrailerF(file, &module->changed, kMVltSignature);
 }
 
-// Without a date nothing tells whether a file is stale: it is then used only where there is no repository.
+// Returns whether a local file may stand in for the repository. For a module without a date nothing tells
+// whether the file is stale, so it is used only where there is no repository.
 bool MayUseFile(const _ModuleS& module) {
   const _DatePacketS& date = module.changed;
   return DatValidDateF(date.year, date.month, date.day) == kSuccess || !DbVltConnH();

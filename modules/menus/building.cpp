@@ -156,7 +156,7 @@ void menus::RemoveEntry(_MenuItemS& item) {
 void menus::FollowAction(_MenuItemS& item) {
   const bool visible = ActIsVisibleB(item.action);
   if (!item.holder) {
-    // The root of a tree stands in no menu: an entry of the bar itself does not come back.
+    // Only an item whose father has a menu can come back into it. The root of a tree has no such father.
     const bool has_place = item.father && item.father->holder && item.father->menu;
     if (visible && has_place && IsShown(item) && !InsertEntry(item))
       ReportAndBreak(kOutOfMemory, kNotBroughtBack);

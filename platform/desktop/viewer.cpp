@@ -417,7 +417,7 @@ class Viewer {
     KeepPlace();
   }
 
-  // This is called from another thread.
+  // Asks the viewer's thread to end. Another thread calls this.
   void End() {
     is_over_ = true;
     PushEmptyEvent();
@@ -620,7 +620,8 @@ class Viewer {
     sdl_.SDL_free(text);
   }
 
-  // Not every host tells of a change, so it is also asked when the user comes back or pastes by key.
+  // Takes over what the host's clipboard holds. Not every host tells of a change, so this is also called when
+  // the user comes back or pastes by key.
   void TakeClipboard() const {
     GiveClipboard();
     char* text = sdl_.SDL_GetClipboardText();

@@ -79,7 +79,8 @@ int64_t Dispatch(uint32_t id, int64_t argument) {
   return 1;
 }
 
-// The action is looked up each time: it may have deleted itself.
+// Raises an event whose object is the action with that id. The action is looked up each time, since it may
+// have deleted itself.
 uint64_t RaiseForAction(uint32_t event, uint32_t id) {
   return PrgTriggerEventUl(event, EventNumber(id), ActFindActionByIdH(0, id));
 }

@@ -567,7 +567,8 @@ ResultCode WriteValidRecord(uint32_t id) {
   return id == kActUpdateRecord ? UpdateRecord() : DeleteRecord(id == kActDeleteRecord);
 }
 
-// The box has the program's name as its title: that of the message's own class would blame the application.
+// Tells the user that there is nothing to undo. The box has the program's name as its title: that of the
+// message's own class would blame the application.
 void TellThatNothingIsPending() {
   char16_t text[kMostMessageLength + 1];
   FormatMessage(kNothingToUndoMessage, text, std::size(text), {});

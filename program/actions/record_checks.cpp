@@ -278,7 +278,7 @@ Outcome SettleChanges(bool is_search) {
   TakeOutSoughtNumber();
   if (PrgChkIfAnyChgF(nullptr, 0) == 0) return Outcome::kNothingChanged;
   const Leaving saving = WayToSave();
-  // The user was told while he typed that he may not save this.
+  // A user who may not save this was told so while he typed, and is not asked now.
   if (!MaySave(saving) && !Program().typing.could_be_saved) return Outcome::kNothingChanged;
   const Leaving leaving = Decide(saving, is_search);
   if (leaving == kInsert || leaving == kUpdate)

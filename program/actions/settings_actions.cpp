@@ -45,8 +45,8 @@ ResultCode DeleteToolFormats(const char16_t* program, int32_t level, const char1
 }
 
 ResultCode SaveToolFormats(const char16_t* program, int32_t level, const char16_t* name) {
-  // All of the level is written anew. Tools that are closed now keep their layouts, which loading another
-  // level has taken from memory.
+  // All layouts of the level are written anew, those of closed tools included. These are read first, since
+  // loading another level may have taken them from memory.
   ResultCode result =
       persistence::LoadToolFormats(PrgGetSysNamePsz(), program, EnvGetCurLangU(), kPersToolFormats, level,
                                    name, persistence::Existing::kKept);

@@ -9,7 +9,7 @@ struct _FldS;
 
 namespace macros {
 
-// Returns the length that a condition must reckon with for a value of the field, without quotes.
+// Returns how long a literal of the field may get, without its quotes.
 uint32_t LiteralSize(const _FldS& field);
 
 // Returns the field's present value as a literal, or none for a value that could be read as more than a

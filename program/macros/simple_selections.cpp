@@ -164,7 +164,8 @@ class Search {
     if (!question) return kBadHandle;
     _FldS* field = FieldOf(*question);
     if (field == FldGrpFindFldH(PrgGetStdHGrpNamePsz(), question->name)) {
-      // Two conditions would have to hold for one line, and the records listed may have a line for each.
+      // A new condition on the list replaces the former one: both would have to hold for one and the same
+      // line, while the records listed may have a line for each.
       if (conditions_.joins_list) {
         conditions_.text.clear();
         estimate_ = 0;
@@ -228,7 +229,7 @@ class Search {
                                    : u"(" + column_ + u" <= " + literal + u" OR " + is_before_end + u")";
   }
 
-  // Tells that the statement is too long. Returns kSuccess, so that the dialog closes.
+  // Tells the user that the statement is too long. Returns kSuccess, so that the dialog closes.
   ResultCode RefuseAsTooLong() const {
     const auto condition = static_cast<uint32_t>(std::max(estimate_, conditions_.text.size()));
     const auto statement = static_cast<uint32_t>(base_.size() + kWhere.size() + condition + order_.size());

@@ -148,7 +148,8 @@ ResultCode FetchRowId(RecordStatements& sql) {
 
 // ---- The line of the selection buffer
 
-// A card inserts its root first, so the connection's last row may be a line's.
+// Writes the identifier of the row that was just inserted. The connection tells that of its last INSERT, but
+// with a main card this may have been one of a line, so the row is looked for by its key.
 ResultCode PutNewRowId(const Slot& part) {
   if (!Program().main_card &&
       DbConnLastRowIdU(DbDataConnH(), Table().name.c_str(), part.Characters(), part.width) > 0)

@@ -126,7 +126,8 @@ ResultCode BindValues(_FVSqlS* cursor, const FieldList& fields) {
   return result;
 }
 
-// The text decides whether there is an indicator: a field may have become required since it was built.
+// Binds a key field and, where the text has one, its indicator. The text decides that, since the field may
+// have become required after the text was built.
 ResultCode BindKeyPart(_FVSqlS* cursor, const _FldS& field, const Slot& db_form) {
   const ResultCode result = BindValue(cursor, field, db_form);
   if (!field.Has(kAttrKey)) return result;

@@ -61,7 +61,8 @@ bool IsSelectionGrid(const void* form) {
 // Returns whether a field's value was changed by the user: the program's own reasons have the lower numbers.
 bool IsOfUser(const void* reason) { return reinterpret_cast<uint64_t>(reason) > kReasonFromBuffer; }
 
-// Record actions and searches have dealt with the user's changes before they move to another record.
+// Returns whether the kernel itself is moving to another record, as record actions and searches do. They have
+// dealt with the user's changes before.
 bool MovesByItself(uint32_t action) {
   return Program().record_writes > 0 || action == kActDirectSearch || action >= kActFirstMacro;
 }

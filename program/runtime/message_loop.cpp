@@ -142,7 +142,8 @@ void HandleMessage(Message message) {
   DispatchMessageW(message);
 }
 
-// Painting, the caret's blinking and a mouse that stands still give idle functions nothing new to do.
+// Returns whether idle functions are called again after the message. Painting, the caret's blinking and a
+// mouse that stands still give them nothing new to do.
 bool BeginsIdlePhase(const Message& message) {
   static Message last_move;  // only the loop's thread comes here
   if (message.message != WM_MOUSEMOVE && message.message != WM_NCMOUSEMOVE)

@@ -37,7 +37,7 @@ class LogRecord {
     Add({line});
   }
 
-  // Nobody is told when the log cannot be written: there is no other place for messages.
+  // Writes the record to the log. Nobody is told when that fails: there is no other place for messages.
   void AppendTo(void* file) {
     if (!file) return;
     Add({u"----\n\n"});

@@ -153,7 +153,8 @@ ResultCode ReadNewChild(_GrpInstS& father, _CardGrpS& card_group) {
   const InstanceRef master(father);
   const InstanceRef child(GinstCreateCardRootH(father.card_instance, &father, &card_group));
   if (!child) return kOutOfMemory;
-  // The fields may still hold the line before.
+  // A line without a row has no details to read. The SELECT might find some all the same, by the key of the
+  // line before, which the fields may still hold.
   if (master && father.IsDbBound() && !HasRow(father)) return kSuccess;
   _GrpInstS* key_copy = child.Get()->card_instance->key_copy;
   ResultCode result = key_copy ? GinstSelGInstF(key_copy) : kSuccess;

@@ -17,7 +17,8 @@ bool IsRecord(const _CardGrpS* card_group) {
   return card_group && card_group->settings.type == kVerticalInstance;
 }
 
-// The order of these checks decides which code the caller gets.
+// Returns why a card group can't be made in that place, or 0. Callers rely on the order of the checks: the
+// first that fails gives the code.
 ResultCode CheckPlace(_CardDefS* card, _CardGrpS* father, const CardGroupSettings& settings) {
   if (!CardDefIsHndValidB(card)) return kBadHandle;
   if (father ? !CardGrpIsHndValidB(father) : card->root != nullptr) return kBadHandle;

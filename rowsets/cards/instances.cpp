@@ -100,7 +100,7 @@ _CardInstS* CardInstCreateH(_CardDefS* definition) {
   card->definition = definition;
   card->delays_reads = true;
   card->resets_itself = true;
-  CardDefAddCardInstF(definition, card);  // first: that freezes the tree against the handlers of events
+  CardDefAddCardInstF(definition, card);  // comes first: handlers can't change the tree from here on
   if (MakeInstances(*card)) return card;
   CardInstDelCardInstF(card);
   return nullptr;

@@ -272,7 +272,7 @@ ResultCode ResetAll(_GrpInstS* instance, bool is_saved) {
   ResultCode result = kBadHandle;
   {
     const FrozenLineEvents frozen(instance, kFreezeBoth);
-    // Its own line is tracked first, since a change of key copies the details.
+    // The instance's own line is tracked before all below it, since a change of its key copies the details.
     if (Track(*instance) && TrackDescendants(*instance) == kSuccess) result = ResetTree(*instance, is_saved);
   }
   GinstCheckConsistencyV(instance, CheckSource::kResetLineState);

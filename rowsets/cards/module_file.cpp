@@ -98,8 +98,8 @@ void ShowCreationFailure(ResultCode result) {
   ErrDispVAErrV(u"%s", nullptr, kIconExclamation, text);
 }
 
-// Reads the cards of a module. The functions return failures that the user has been told of. One of the
-// reader itself ends all loops, and its Finish tells of it.
+// Reads the cards of a module. The functions return only failures that the user has been told of. When the
+// reader itself has failed, all loops end, and its Finish reports that.
 class SectionReader {
  public:
   SectionReader(_ModuleS* module, _BufFileS* file) : module_(module), file_(file), reader_(file) {}

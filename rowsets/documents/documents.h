@@ -132,7 +132,8 @@ struct Document {
 ResultCode WriteBinary(const Document& document, KXStream& stream, const Settings& settings);
 ResultCode ReadBinary(const Document& document, KXStream& stream, const Settings& settings);
 ResultCode WriteXml(const Document& document, XmlInterface& writer, const Settings& settings);
-// With `checks_signature` the signature of an instance must fit, where the document has one.
+// With `checks_signature` a document whose signature does not fit the instance is refused; one without a
+// signature is read.
 ResultCode ReadXml(const Document& document, XmlInterface& reader, const Settings& settings,
                    bool checks_signature);
 

@@ -197,7 +197,7 @@ bool TakeOverFields(_GrpInstS& instance, bool keep_values) {
     const SuppressedLineEvents suppressed(instance);
     BlankFields(instance.GroupName());
   } else if (instance.IsVertical()) {
-    StoreCurrentLine(instance);  // after a failure the next save brings them there
+    StoreCurrentLine(instance);  // a failure does no harm: the next save stores them
   }
   return bool(alive);
 }

@@ -43,7 +43,8 @@ ResultCode MakeRoomForFields(_GrpInsVS& rowset) {
 ResultCode PackFields(_GrpInsVS& rowset, uint32_t& size) {
   if (!rowset.keeps_db_values) {
     WalkFields(*rowset.group, 0, [](_FldS& field) -> ResultCode {
-      // A handler looks elsewhere in the middle of a fetch, which goes on with the db forms afterwards.
+      // A handler may select another line in the middle of a fetch, which goes on with the db forms
+      // afterwards.
       const bool is_fetched = field.stored.mark() == RowMark::kFetched && field.stored.KeepsDbForm();
       if (is_fetched && !ShowsDbForm(field)) FldExCnvDbValToValF(&field, true, 0);
       KeepHiddenDbForm(field);

@@ -336,7 +336,8 @@ ResultCode GinstExDelLineF(_GrpInstS* instance, int64_t for_sinks, uint32_t anno
   const InstanceRef alive(instance);
   TemporarySelection selection(*instance);
   if (selection.failure()) return selection.failure();
-  // Otherwise a handler's question would split a line whose key was edited, and leave its new half.
+  // An edited key splits the line now. Later, a handler that asks for the line's state would split it, and
+  // its new half would be left.
   if (ResultCode result = SettleLines(*instance)) return result;
   if (ResultCode result = selection.Resume()) return result;
   if (instance->current_line == 0) return kNotFound;

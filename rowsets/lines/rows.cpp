@@ -79,7 +79,8 @@ void NoteRow(_GrpInstS& instance) {
   }
 }
 
-// The masters above a new line stay as they are: all below it is inserted anyway.
+// Forgets the row on the line itself or on the nearest master that is new. The masters above that one stay as
+// they are, since all below a new line is inserted anyway.
 void ForgetMovedRow(_GrpInstS& instance, uint64_t bookmark) {
   for (_GrpInstS* list = &instance; list; bookmark = list->father_bookmark, list = list->father) {
     const uint32_t line = list->IsHorizontal() ? GinstGetLineIndexFromBookmarkU(list, bookmark) : 0;

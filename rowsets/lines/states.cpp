@@ -5,8 +5,8 @@
 //     ... where lines stay   unchanged or changed > deleted; an inserted copy with the new key stands before
 //                            it
 //
-// A deleted line takes no edits, since its row will be deleted by the key that was read: what is typed into
-// it gives way to what was stored with it.
+// A deleted line takes no edits, since its row will be deleted by the key that was read. What is typed into
+// it is replaced by what was stored.
 #include "fields/values/value.h"
 #include "rowsets/instances/instance.h"
 #include "rowsets/sql/others_changes.h"
@@ -68,7 +68,8 @@ bool KeyHasChanged(_GrpInstS& instance, bool key_events) {
   const FieldsInUse held(instance);
   HoldsOtherKey(instance, old_key, true);
   if (held.Resume() != kSuccess) return false;
-  // A handler that has been elsewhere came back to the line with its new key, which passes for the old one.
+  // A handler may have selected another line and come back. Selecting this one has then made its new key the
+  // old one, so that is put right here.
   OldKeyOf(instance) = old_key;
   return KeyInFields(instance) != old_key;
 }
@@ -114,7 +115,8 @@ ResultCode SplitLine(_GrpInstS& instance) {
   ChangeLineState(instance, kLineChanged);
   PutKeyIntoFields(instance, new_key, false);
   if (was_announced && held.Number()) {
-    const FieldsInUse untracked(instance);  // a handler's question would only fail again
+    // So that a handler which asks for the state does not start the same failure again.
+    const FieldsInUse untracked(instance);
     GinstRaiseLineEventV(instance, kEventLinesReset);
   }
   return result;

@@ -199,8 +199,9 @@ class Builder {
     return kSuccess;
   }
 
-  // A detail's own field on a column of its master's key is not set: a line that was inserted leaves it
-  // blank, and would lose its master with the first update.
+  // Writes the UPDATE for the fields that `is_wanted`. It sets no column that belongs to a master's key: a
+  // detail may have a field for such a column, which a new line leaves blank, and the first update would part
+  // it from its master.
   template <class IsWanted>
   ResultCode Update(IsWanted is_wanted) {
     const ResultCode masters = ForKeys(false, [](_FldS&) {});

@@ -122,9 +122,9 @@ class Cascade {
     }
   }
 
+  using Resume = std::function<bool()>;
   // Deletes the row of the line in the fields, after all below it. One that only goes on under another key
   // stays. `resume` puts the line back into the fields after handlers.
-  using Resume = std::function<bool()>;
   bool DeleteRow(_FVSqlS* cursor, const Resume& resume) {
     if (moved_ && moved_->KeepRow()) return true;
     const bool has_row = have_rows_ && HasRow(write_.instance);

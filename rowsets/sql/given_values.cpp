@@ -109,7 +109,7 @@ class RowsAgain {
       if (key[i] != shared_key_[i]) shared_key_[i].clear();
     }
     const auto [row, is_new] = numbers_.emplace(key, rows_->count);
-    if (!is_new) row->second = 0;  // nobody can tell which is which
+    if (!is_new) row->second = 0;  // two rows with one key can't be told apart
   }
 
   _GrpInstS& instance_;

@@ -134,8 +134,8 @@ bool HoldsChangedValues(const KXGrp& group) {
   return false;
 }
 
-// Gives the line in the fields the key of its row back, in whose place the database had put a new number.
-// Where somebody has typed another key since, the next save moves the row to that.
+// Gives the line in the fields the former key of its row back, which the database had replaced by a new
+// number. Where somebody has typed another key since, the next save moves the row to that.
 void ReturnKey(_GrpInstS& instance, const LineKey& former) {
   const auto row = instance.new_lines.find(CurrentBookmark(instance));
   if (row == instance.new_lines.end() || !row->second.IsRenumbered())
@@ -288,7 +288,8 @@ void ReturnDeletedLine(_GrpInstS& list, const Save::DeletedLine& deleted) {
 void ReturnList(_GrpInstS& list, Save& save) {
   const InstanceRef living(list);
   const bool has_same_fields = save.layout->fields == PresentLayoutOf(*list.group)->fields;
-  // They come first: some may be new lines that a handler has deleted in the same save, which go at once.
+  // The deleted lines come back first. Some may be new ones, which a handler has deleted in the same save:
+  // these go again at once.
   for (size_t i = 0; has_same_fields && i < save.deleted.size(); ++i)
     ReturnDeletedLine(list, save.deleted[i]);
   ReturnLines(list, save);
@@ -396,7 +397,7 @@ void CountAsNew(_GrpInstS& instance) {
   save.new_lines.merge(instance.new_lines);
   const uint64_t edits = instance.edits;
   MakeLinesNew(instance);
-  // Nobody has edited them.
+  // To make the lines new is no edit, so the counts of edits go back to what they were.
   const uint64_t own = instance.edits - edits;
   for (_GrpInstS* each = &instance; each; each = each->father) each->edits -= own;
 }

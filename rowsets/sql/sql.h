@@ -14,8 +14,8 @@ namespace rowsets {
 // from the fields as they are.
 ResultCode ReadDelayedChild(_GrpInstS* child);
 
-// Builds the kernel's own UPDATE for some fields only. It is empty when the kernel never sets any of them.
 using FieldSet = std::vector<const _FldS*>;
+// Builds the kernel's own UPDATE for some fields only. It is empty when the kernel never sets any of them.
 ResultCode BuildUpdate(_CardGrpS* card_group, const char16_t* group, const char16_t* ancestors,
                        const FieldSet& fields, char16_t** update);
 

@@ -123,7 +123,8 @@ bool Write::ReachesNoOtherRow(_FVSqlS* cursor) {
   return Report(cursor, DbRowsU(cursor) > 1 ? kAlreadyExists : kSuccess);
 }
 
-// When no row was changed, it may be there all the same: a trigger may write in its place, or skip the row.
+// When the UPDATE has changed no row, this looks whether the row is there all the same: a trigger may write
+// in its place, or skip the row.
 bool Write::ExecuteUpdate(_FVSqlS* cursor, const std::u16string& text) {
   if (!cursor) return Check(kSuccess);
   if (!Execute(cursor)) return false;

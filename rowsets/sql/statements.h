@@ -39,7 +39,7 @@ struct Statements {
   _DbConnectS* connection;
   // They bind the masters' keys, and so reach no other rows than those of the instance.
   bool bind_masters = false;
-  const LineTable* table = nullptr;  // of lines without a card group. Their caller words the usual failures
+  const LineTable* table = nullptr;  // for lines without a card group, whose caller words the usual failures
   // Those that the kernel has not made (kSqlCmdSelect ...). Nobody judges how many rows they reach.
   uint32_t given = ~0u;
   std::u16string select, insert, update, remove;
@@ -199,8 +199,8 @@ ResultCode SettleEarlierSave(_GrpInstS& top);
 Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, bool show);
 Outcome InsertAll(_GrpInstS& instance, const Statements& sql, bool show);
 
-// The DELETE pass of an active list, over its current line or over all its deleted ones.
 class MovedRows;
+// These run the DELETE pass of an active list, over its current line or over all its deleted ones.
 bool DeleteCurrentLine(Write& write, _FVSqlS* cursor, MovedRows& moved);
 bool DeleteRemovedLines(Write& write, _FVSqlS* cursor, MovedRows& moved);
 

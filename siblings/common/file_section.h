@@ -65,7 +65,7 @@ class SectionReader {
     Read(text.data(), text.size() * sizeof(char16_t));
     return text;
   }
-  // Memory is taken as the bytes come, not on the word of their count.
+  // Reads a count and as many bytes. Memory is taken as they come, since the count may be wrong.
   std::vector<uint8_t> Bytes() {
     constexpr size_t kPiece = 1 << 16;
     std::vector<uint8_t> bytes;

@@ -52,7 +52,7 @@ DbFailurePointer LackOfMemory() {
   return {DbFailurePointer(), &failure};
 }
 
-// Runs a step whose memory grows with the values.
+// Runs a step that may need much memory, since it copies values. Without memory the cursor gets that failure.
 ResultCode RefuseWithoutMemory(_FVSqlS& cursor, ResultCode (*step)(_FVSqlS&)) {
   try {
     return step(cursor);
@@ -210,9 +210,11 @@ bool BufferRow(_FVSqlS& cursor) {
   return !cursor.end_failure;
 }
 
-// Some columns take no NULL. After a refusal this tries "" for one blank text after the other. One has helped
-// when the engine then complains about something else, and not about that "", as it does for a UUID or a day.
-// What has helped is remembered with the text, since on a server each try uses up a number of the key.
+// Runs a statement again that was refused because a column takes no NULL. Blank texts are sent as NULL; here
+// one after the other is sent as "" instead. That has helped when the engine no longer complains, or
+// complains about another column. Otherwise the input goes back to NULL: a column of UUIDs or days takes no
+// "" either. What has helped is remembered with the statement's text, since on a server each try uses up a
+// number of the key.
 ResultCode StepWithEmptyTexts(_FVSqlS& cursor, DbError& complaint) {
   DriverStatement& statement = *cursor.prepared->statement;
   const Driver& driver = *cursor.connection->driver;
@@ -374,7 +376,7 @@ ResultCode Execute(DbInstance& instance, _FVSqlS& cursor) {
   ResultCode result = Run(instance, cursor);
   // Only now is it known that the server has gone meanwhile.
   if (result && !had_work && ComeBack(*cursor.connection)) result = Run(instance, cursor);
-  if (result) cursor.end_failure = cursor.failure;  // a fetch must not take this for the end of the rows
+  if (result) cursor.end_failure = cursor.failure;  // or the next fetch would tell of an end of the rows
   return result;
 }
 
@@ -601,7 +603,8 @@ ResultCode ExecuteJoin(_FVSqlS* statement) {
   _FVSqlS* live = LiveOrNull(instance, statement);
   if (live && !instance->joins.expired()) BeginJoinKey(*live);
   const ResultCode result = DbExecF(statement);
-  return result == kInvalidValue ? kNotFound : result;  // as on a file, where any value may be compared
+  // A server refuses to compare some values: on a file these just find nothing.
+  return result == kInvalidValue ? kNotFound : result;
 }
 
 namespace {
@@ -611,8 +614,8 @@ struct Ahead {
   RowBuffer first_row;  // empty when the join finds none
 };
 
-// Binds the inputs of all sets, which stand in their keys from `inputs_begin` on, to the one statement for
-// them all.
+// Binds the inputs of all sets to the statement that serves them all. They are taken from the key of each
+// set, where they follow `inputs_begin`.
 void BindInputsOf(const std::vector<Ahead>& asked, size_t inputs_begin, _FVSqlS& all) {
   auto input = all.inputs.begin();
   for (const Ahead& one : asked) {
@@ -882,7 +885,8 @@ ResultCode DbDefineF(_FVSqlS* cursor, uint32_t column, void* buffer, uint32_t wi
   if (!live) return kBadHandle;
   if (column == 0 || column > live->outputs.size()) return kBadParameter;
   if (DbTypeStoreU(type) == 2 && width < sizeof(_DatePacketS)) return kBadParameter;
-  // Whoever brings buffers wants no field filled that only the text has chosen.
+  // A caller who defines outputs himself wants the others to fill nothing, so fields that only the text has
+  // chosen are let go.
   for (size_t i = 0; live->fills_fields && i < live->outputs.size(); ++i) {
     if (live->outputs[i].tie != _FVSqlS::Tie::kByCaller) live->outputs[i] = {};
   }
@@ -903,7 +907,8 @@ void DbReportV(_FVSqlS* cursor, ResultCode code, int32_t report) {
   if (!instance) return;
   _FVSqlS* live = LiveOrNull(instance, cursor);
   DbFailurePointer failure = live ? live->failure : instance->refused_opening;
-  // A missing row is no failure of the connection, whose last one may be long past.
+  // Otherwise the connection's last failure tells more. A missing row is none, and an old failure must not be
+  // shown for it.
   if (live && !failure && code != kNotFound) failure = live->connection->failure;
   if (!failure) {
     auto plain = std::make_shared<DbFailure>();

@@ -239,7 +239,8 @@ void ConvertOutputFields(_FVSqlS& cursor, const RowDelivery& delivery) {
     if (events & mask && group[0]) PrgTriggerEventUl(event, group.data(), nullptr);
   };
 
-  // The row has arrived: its fields are converted whatever becomes of the cursor.
+  // The fields that have got a value. They are noted here, since they are converted even if a handler closes
+  // the cursor meanwhile.
   struct Filled {
     _FldS* field;
     uint32_t id;
@@ -252,7 +253,8 @@ void ConvertOutputFields(_FVSqlS& cursor, const RowDelivery& delivery) {
     const _FVSqlS::Output& output = cursor.outputs[column];
     if (!output.field) continue;
     FldSetDbValFetchedV(output.field);
-    // A value that is taken over as a new one is as long as its field, and has its decimals.
+    // What the field has no room for is kept only for a value that stays the row's. A new value has the
+    // length and the decimals of its field.
     if (delivery.unchanged) KeepCutColumn(cursor, column, output.field);
     RoundToField(cursor, column, output.field, !delivery.unchanged);
     *end++ = {output.field, output.field_id};

@@ -9,11 +9,11 @@
 
 namespace siblings {
 
+class JoinMemory;
 // While an object of this class lives, a join takes the row that it has found before for the same inputs,
 // instead of running again. Whoever fills a list has one; the outermost counts. All is forgotten when
 // anything is written, committed or taken back through the data instance. SQL that may answer anew each time
 // (SqlText::MayAnswerAnew) always runs.
-class JoinMemory;
 class RememberedJoins {
  public:
   RememberedJoins();

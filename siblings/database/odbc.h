@@ -58,7 +58,7 @@ inline constexpr std::u16string_view kOdbcSettings =
     u"Protocol=7.4-0;UseDeclareFetch=0;UseServerSidePrepare=1;"
     u"LFConversion=0;BoolsAsChar=0;TrueIsMinus1=0;MaxLongVarcharSize=32767;Debug=0;CommLog=0;";
 
-// The calls ask for texts that they may change, but change none.
+// Passes a constant text to a call of ODBC. These ask for texts that they may change, but change none.
 inline SQLWCHAR* OdbcText(const char16_t* text) {
   static_assert(sizeof(SQLWCHAR) == sizeof(char16_t));
   return reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(text));

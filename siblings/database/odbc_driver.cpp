@@ -136,7 +136,7 @@ class OdbcDriver final : public Driver {
   bool IsServer() const override { return true; }
 
   void Adapt(SqlText& text, int32_t kind) const override;
-  // A time field may stand for a column of moments, which takes no time alone.
+  // A time is sent with a day, since its field may stand for a column of moments, which takes no time alone.
   bool BindsLong(uint32_t type) const override { return type == kFldTime; }
   std::unique_ptr<DriverStatement> Prepare(const SqlText& text) override;
 
@@ -317,7 +317,8 @@ ResultCode OdbcDriver::Fail(ResultCode result, std::u16string_view text) {
   return result;
 }
 
-// From here on ODBC is not asked any more: it would answer a commit with success.
+// Gives the connection up. From here on ODBC is not asked any more, since it would answer a commit with
+// success.
 void OdbcDriver::Lose() {
   is_lost_ = true;
   in_transaction_ = is_work_secured_ = false;
@@ -591,7 +592,7 @@ OdbcStatement::OdbcStatement(OdbcDriver& driver, Handle<SQL_HANDLE_STMT> handle,
   for (uint32_t input : text.InputOfEachPlace()) places_.push_back({input});
 }
 
-// Only the question for the columns makes the server look at the text.
+// Prepares the text and describes its columns. Only the question for these makes the server look at the text.
 ResultCode OdbcStatement::Prepare(const std::u16string& text) {
   SQLSMALLINT count = 0;
   if (!SQL_SUCCEEDED(Odbc().SQLPrepareW(handle_.get(), OdbcText(text.c_str()), SQL_NTS)) ||
@@ -606,7 +607,8 @@ ResultCode OdbcStatement::Prepare(const std::u16string& text) {
   return kSuccess;
 }
 
-// SQLDescribeCol would ask the server for the definition of each table, and so would SQL_DESC_CONCISE_TYPE.
+// Asks for what is known of a column, one property after the other: SQLDescribeCol would make the server look
+// up the definition of each table, and so would SQL_DESC_CONCISE_TYPE.
 ResultCode OdbcStatement::Describe(SQLUSMALLINT number, Column& column) {
   constexpr SQLLEN kDayLength = 10, kMomentLength = 19;  // as texts
   char16_t name[128] = {};

@@ -630,7 +630,8 @@ bool SqlText::IsLike(size_t token) const {
   return !Is(token + 1, u"(") || Is(token + 2, u"SELECT") || CountArguments(token + 1) < 2;
 }
 
-// The engine finds an index by a pattern that is a plain text or input. Others are converted by a function.
+// A pattern that is a plain text or an input is converted beforehand, since only then the engine uses an
+// index. All others are converted by a function in the statement.
 void SqlText::GlobForLike() {
   const auto is_alone = [&](size_t token) {
     return token > 0 && IsLike(token - 1) && SkipOperand(token) == token + 1 && !Is(token + 1, u"ESCAPE");

@@ -268,8 +268,8 @@ ResultCode SqliteDriver::BeginJointUpdate() {
   return Run("SAVEPOINT JOINT_UPDATE; PRAGMA defer_foreign_keys=ON");
 }
 
-// Switching the deferral off forgets which references are open. When some were open before, it stays on, and
-// the commit judges them all.
+// Ends a joint update, or takes it back. Switching the deferral off would make the engine forget which
+// references are open: when some were open before, it stays on, and the commit judges them all.
 ResultCode SqliteDriver::EndJointUpdate(bool done) {
   if (done && had_open_references_) return Run("RELEASE JOINT_UPDATE");
   const bool is_broken = done && HasOpenReferences();
@@ -417,7 +417,8 @@ ResultCode SqliteDriver::Begin() {
   return Run("BEGIN IMMEDIATE");
 }
 
-// The engine asks this while it prepares a statement, for everything that the statement does.
+// Allows or refuses what a statement does: the engine asks for each such thing while it prepares the
+// statement. ATTACH is refused.
 int SqliteDriver::Authorize(void* driver, int action, const char* table, const char*, const char*,
                             const char*) {
   if (action == SQLITE_ATTACH) return SQLITE_DENY;

@@ -27,7 +27,7 @@ Element* FindElement(DsetHandle handle, uint32_t index) {
   return set && index < set->order.count() ? &set->order[index] : nullptr;
 }
 
-// The element gets a new bookmark, unless it is given one.
+// Adds an element. It gets a new bookmark, unless it is given one.
 ResultCode Add(DataSet& set, uint32_t index, uint32_t size, const void* header, uint64_t bookmark = 0) {
   if (index > set.order.count() || size > set.buffer_size) return kBadParameter;
   if (set.order.count() == kMostElements) return kOutOfMemory;

@@ -50,7 +50,8 @@ const Resource font_dialog(nullptr, kEdwFontDialog, &kFont, Resource::kFiveLangu
 
 constexpr char16_t kQuestionProperty[] = u"EdwQuestion";
 
-// A question fills its dialog with Show, and reads it with Take, which may refuse what it finds.
+// Handles the messages of a question's dialog. The question fills that with Show, and reads it with Take,
+// which may refuse what it finds.
 template <class Question>
 int64_t RunQuestion(Handle dialog, uint32_t message, uint64_t wparam, int64_t lparam) {
   if (message == WM_INITDIALOG) {

@@ -178,7 +178,8 @@ ResultCode forms::CheckCurrentField(FormRecord& form, uint32_t flags) {
   if (!form.handle) return kBadHandle;
   if (!form.current.Get()) return kSuccess;
   if (result != kSuccess && form.moves == moves) EnterCurrentField(form, 0, kFormSelectAll, flags);
-  // A typed code has got the case of its choice by now, and still stands without its description.
+  // The field is drawn again: a typed code has got the case of its choice by now, but its description is
+  // missing yet.
   const bool may_show_more = !form.IsList() && form.current.Get() == field && FldIsChoiceTypeB(field);
   if (result == kSuccess && may_show_more) FldDispValExF(form.screen, field, 0);
   return result;
@@ -322,8 +323,8 @@ bool FormTakeBackTypingB(Form* handle) {
   const auto former = CurrentForms()->former_value;
   SbarCancelFldErrV();
   PrgProcessActionL(kActRestoreField, 0);
-  // The stored value may be older than the one that he began with. That one has been checked: a second check
-  // would give its line the price of the product again.
+  // The action has put back the stored value. The user may have begun with a later one, which is given back
+  // here and counts as checked: a second check would give the line the price of the product again.
   if (field.Get()) {
     const bool is_back = former.text == TextOf(field.Get());
     if (former.is_changed && !is_back) {

@@ -234,7 +234,8 @@ void FollowColumns(FormRecord& form) {
   }
 }
 
-// The scroll bar counts the lines of the instance, those that are not drawn included.
+// Brings a list's scroll bar and rows in step with its instance. The bar counts all lines, those that are not
+// drawn included.
 void FollowRows(FormRecord& form) {
   const uint32_t count = GinstGetNbOfLineU(form.instance);
   const int32_t last_top = std::max(static_cast<int32_t>(LineFrom(form, count + 1, -form.view.y)), 1);

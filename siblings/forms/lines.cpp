@@ -387,7 +387,8 @@ ResultCode FormRefreshLinesF(Form* handle) {
   return WithForm(handle, [](FormRecord& form) {
     EndFill(form);
     InvalidateRows(form);
-    // The value may be longer now, and what is typed next takes the place of what is selected.
+    // Where the value was selected, all of it is selected anew: it may have got longer, and what is typed
+    // next takes its place.
     form.selected.Get() ? ShowCurrentLine(form) : ScrollToCurrent(form);
   });
 }

@@ -67,7 +67,7 @@ ResultCode Then(FormRecord& form, Move move, Rest rest) {
 ResultCode MoveToField(FormRecord& form, _FldS* field, uint32_t position = 0,
                        uint32_t caret = kFormSelectAll) {
   const KeptField wanted(field);
-  // The field is also checked when the way leads back to it.
+  // The field is checked even when the way leads back to it.
   return Then(
       form, [&] { return CheckCurrentField(form); },
       [&] { return MakeCurrent(form, wanted.Get(), position, caret, 0); });

@@ -32,7 +32,8 @@ std::u16string_view NameOf(const std::shared_ptr<ScriptEngine>& engine) {
   return engine ? engine->Name() : u"";
 }
 
-// Save and Load get copies of what the state holds: an engine may change that.
+// Writes the compiled scripts. This and Load get copies of what the state holds, since an engine may change
+// that.
 ResultCode Save(_BufFileS* file, std::shared_ptr<ScriptEngine> engine, Scripts scripts) {
   SectionWriter writer(file);
   writer.Number(kMark);

@@ -170,7 +170,8 @@ class DocumentBuilder {
 
   ResultCode OnDocumentType(const xmlChar*, const xmlChar*, const xmlChar*) { return kBadParameter; }
 
-  // An attribute is five pointers: local name, prefix, namespace, start and end of the value.
+  // Takes the start of an element. Each of its attributes is five pointers: local name, prefix, namespace,
+  // start and end of the value.
   ResultCode OnStart(const xmlChar* name, const xmlChar*, const xmlChar*, int namespaces, const xmlChar**,
                      int count, int, const xmlChar** attributes) {
     namespaces += open_[level_].namespaces;

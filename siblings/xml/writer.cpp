@@ -369,7 +369,7 @@ class FileWriter final : public Writer {
     using namespace platform;
     target_ = FullPath(path);
     if (target_.empty()) return LastFileCode();
-    // What would stop the finish is told now, where there is a code for it.
+    // A file that can't be replaced is refused now and not at the end, where there is no code to tell why.
     const Handle older = CreateFileW(target_.c_str(), GENERIC_WRITE, 0, OPEN_EXISTING);
     if (older != kInvalidHandle) {
       CloseHandle(older);

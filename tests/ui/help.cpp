@@ -51,9 +51,9 @@ class Help : public WithSmallShop {
               u"");
   }
 
+  using Page = std::map<int32_t, std::u16string>;
   // Returns the texts of the dialog that `ask` opens, by the ids of its controls, with the title at 0. The
   // page is empty when no dialog opens.
-  using Page = std::map<int32_t, std::u16string>;
   static Page Read(const std::function<ResultCode()>& ask,
                    const std::function<void(Handle)>& look = nullptr) {
     Page page;

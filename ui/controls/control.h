@@ -333,9 +333,9 @@ _CtlInstS& UsableNeighbour(_CtlInstS& instance, int direction);
 // Returns the entry of the field's list that a radio button or check box stands for: the one of its id or,
 // for the box of a logical field, that for "true". kNoChoice when there is none.
 uint32_t EntryOf(const _CtlS& member);
+inline constexpr char16_t kNoSuchChoice[] = u"???";
 // Returns the label that the list has for that entry now, or kNoSuchChoice. Returns nothing where there is no
 // list.
-inline constexpr char16_t kNoSuchChoice[] = u"???";
 std::optional<std::u16string> LabelOf(const _CtlS& member);
 void SetMask(platform::Handle window, const char16_t* mask);
 void ShowValueIfActive(_CtlInstS& instance);  // in this one only

@@ -52,7 +52,7 @@ void* CtlGetAutoObjPo(_CtlInstS*, uint64_t, uint64_t, uint64_t) { return nullptr
 
 bool CtlIsPersistenceDirtyB(_CtlInstS*, uint64_t, uint64_t, uint64_t) { return false; }
 
-// The notice takes any size.
+// Accepts any size, since only a notice is shown.
 ResultCode CtlValidateSizeF(_CtlInstS* instance, uint64_t, int32_t* width, int32_t* height) {
   if (ResultCode result = Answer(instance, width && height ? kSuccess : kBadParameter)) return result;
   if (*width == 0 || *height == 0) return kSuccess;

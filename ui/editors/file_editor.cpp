@@ -40,7 +40,7 @@ Stamp StampOf(const std::u16string& path) {
 }
 
 struct OpenFile {
-  std::unique_ptr<LineReader> lines;  // null once it is to be written
+  std::unique_ptr<LineReader> lines;  // the lines that are not read yet; null once the file is to be written
   std::u16string path;
   VswDestroyFunc after_close = nullptr;
   Stamp stamp = StampOf(path);
@@ -72,8 +72,8 @@ bool UserWantsToSave() {
                           TwoLanguages{u"Sauvegarde", u"Save"}.Now()) == kAnswerOk;
 }
 
-// Makes the file's new content from the window's lines. Returns false when not all of them could be read, or
-// have a form in the encoding.
+// Makes the file's new content from the window's lines. Returns false when a line could not be read, or has a
+// character that the encoding lacks.
 bool Compose(_VsScrnS& screen, TextEncoding encoding, FileLines& lines) {
   lines.Begin(encoding);
   std::u16string line;

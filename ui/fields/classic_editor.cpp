@@ -109,7 +109,8 @@ class Editor {
   bool HasSelection() const { return anchor_ != end_; }
   uint32_t SelectionStart() const { return std::min(anchor_, end_); }
   uint32_t SelectionEnd() const { return std::max(anchor_, end_); }
-  // Who selects all that is shown means the whole value, also where it goes on beyond the displayed width.
+  // Returns whether all that is shown is selected. The user then means the whole value, also what lies beyond
+  // the displayed width.
   bool HasAllSelected() const {
     return HasSelection() && !IsFormatted() && SelectionStart() == 0 && SelectionEnd() >= Length();
   }

@@ -204,7 +204,8 @@ class ControlPainter {
     ReleaseDC(nullptr, screen);
   }
 
-  // The kinds of statics and buttons are numbers, but are tested as bits: the first match holds.
+  // Draws a "STATIC" by its kind. The kinds are numbers, but are tested as bits, so the first one that
+  // matches holds.
   void DrawStatic() const {
     if (HasAll(SS_BLACKFRAME)) return Frame(place_);
     if (HasAll(SS_ICON)) {

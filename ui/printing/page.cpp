@@ -101,8 +101,8 @@ bool ProgramDeclinesHeader() {
          PrgTriggerEventUl(kEventReportColumn, nullptr, EventNumber(kPrtPhaseHeader)) != 0;
 }
 
-// How many lines a header takes is known only when it is written, since texts wrap and handlers add their
-// own. A header that leaves no line for the body is taken back.
+// Writes a header, and takes it back when it leaves no line for the body. How many lines it needs is known
+// only then, since texts wrap and handlers add their own.
 bool WriteHeader(Page& page, const char16_t* given_title) {
   const std::u16string title = given_title ? given_title : PrtGetReportTitlePsz();
   const Job before = page;

@@ -186,8 +186,8 @@ std::vector<FieldRef> VisibleFields(const char16_t* group) {
   return fields;
 }
 
-// The row is a form only if a field was defined with a place. Places that an earlier report has given don't
-// count.
+// Chooses between columns and a form. The row is a form only if a field was defined with a place: places that
+// an earlier report has given don't count.
 GroupLayout LayOut(const char16_t* group) {
   GroupLayout layout;
   layout.kind = FldGrpComputeVsSizeF(group, &layout.columns, &layout.lines);

@@ -21,8 +21,8 @@ struct GroupLayout {
 // Returns the layout of a group's rows. For columns, it gives the fields their places.
 GroupLayout LayOut(const char16_t* group);
 
-// Returns a field's value as it may be seen: a password is blanks.
 inline constexpr uint32_t kMostInRow = 256;
+// Returns a field's value as it may be seen: a password is blanks.
 std::u16string PrintedValue(_FldS& field, uint32_t most = kMostInRow);
 
 }  // namespace printing

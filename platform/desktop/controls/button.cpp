@@ -227,7 +227,7 @@ class Button : public Labelled {
     PaintPushButton(context);
   }
 
-  // Enter presses the push button that has the focus, else the default one.
+  // Returns whether Enter presses this button: the push button that has the focus, else the default one.
   bool TakesEnter() const {
     if (has_focus_ || Kind() != BS_DEFPUSHBUTTON) return has_focus_;
     const Button* focused = FindControl<Button>(GetFocus());

@@ -139,7 +139,8 @@ class ComboList : public ListBox {
     if (ComboBox* combo = FindControl<ComboBox>(combo_)) combo->CloseUp(chooses);
   }
 
-  // The press that dropped the list may go on into it and choose with its release.
+  // Handles the mouse while the list is dropped. The press that has dropped it may go on into the list and
+  // choose with its release.
   void FollowMouse(uint32_t message, Point place) {
     const bool is_on_row = client_.Contains(place) && IsRow(RowAt(place));
     if (is_on_row) {
@@ -330,7 +331,8 @@ void ComboBox::EditChanged() {
 
 // ---- Input
 
-// The focus may go from the box to its edit and back: for the parent they are one window.
+// Tells the parent when the focus comes or goes. It hears nothing when the focus moves between the box and
+// its edit, which are one window to it.
 void ComboBox::FocusChanged(bool comes, Handle other) {
   if (has_focus_ == comes || (!comes && other && (other == window_ || other == edit_))) return;
   has_focus_ = comes;

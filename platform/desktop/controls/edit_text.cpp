@@ -158,7 +158,7 @@ size_t EditText::Snapped(size_t offset) const {
 
 size_t EditText::Previous(size_t offset) const { return offset > 0 ? Snapped(offset - 1) : 0; }
 
-// A masked text counts as one word, since the steps would tell where its blanks are.
+// A text under a mask character counts as one word, since the steps would tell where its blanks are.
 size_t EditText::PreviousWord(size_t offset) const {
   if (format_.mask) return 0;
   while (offset > 0 && KindOf(text_[offset - 1]) == Kind::kSpace) --offset;

@@ -168,14 +168,16 @@ void ListView::DrawRow(Handle context, int32_t row, const Rect& place) const {
   }
 }
 
-// Each bar takes room from the other direction, so both are decided from the room without any.
+// Shows the scroll bars that are needed. Each takes room from the other direction, so both are decided by the
+// room that there is without them.
 void ListView::LayOut() {
   const int32_t bar_width = GetSystemMetrics(SM_CXVSCROLL), bar_height = GetSystemMetrics(SM_CYHSCROLL);
   GetClientRect(window_, client_);
   const int32_t spare_width = client_.right + (Style() & WS_VSCROLL ? bar_width : 0) - LeftOf(Columns());
   const int64_t spare_height =
       RowsArea().Height() + (Style() & WS_HSCROLL ? bar_height : 0) - int64_t{Count()} * RowHeight();
-  const bool has_room = client_.right > 0 && client_.bottom > 0;  // else the room without bars is not known
+  // In a window without a client area nobody knows the room that there is without bars.
+  const bool has_room = client_.right > 0 && client_.bottom > 0;
   const bool vertical = spare_height < (spare_width < 0 ? bar_height : 0);
   const bool horizontal = spare_width < (vertical ? bar_width : 0);
   const uint32_t bars = (vertical ? WS_VSCROLL : 0) | (horizontal ? WS_HSCROLL : 0);
@@ -246,7 +248,8 @@ bool ListView::SetCell(const ListViewItem* cell) {
   return true;
 }
 
-// The rows stay where they are until their order is known, and also when the comparison has changed the list.
+// Sorts the rows. They stay where they are until their order is known, and altogether when the comparison has
+// changed the list.
 bool ListView::Sort(ListViewCompare compare, int64_t context) {
   if (!compare) return false;
   const uint32_t changes = changes_;

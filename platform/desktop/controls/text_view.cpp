@@ -43,7 +43,8 @@ size_t TextView::RowsPerPage() const {
   return options_.line_end.empty() ? 1 : static_cast<size_t>(std::max(1, client_.bottom / RowHeight()));
 }
 
-// A lone row stands in the middle, so that fields of one line and of many look alike side by side.
+// Returns how far below the top the first row begins. A lone row stands in the middle, so that fields of one
+// line and of many look alike side by side.
 int32_t TextView::FirstRowTop() const {
   const int32_t spare = client_.bottom - static_cast<int32_t>(RowsPerPage()) * RowHeight();
   return RowsPerPage() == 1 ? spare / 2 : std::min(spare, kMostAboveRows);
@@ -225,7 +226,7 @@ void TextView::MoveCaretTo(Point point, bool extends) {
 
 // ---- The mouse
 
-// The next press after a double click selects the whole line.
+// Handles a press of the left button. One that soon follows a double click selects the whole line.
 void TextView::PressButton(Point point, bool extends, bool selects_word) {
   SetFocus(window_);
   if (GetFocus() != window_) return;  // refused, or the window is gone
@@ -255,7 +256,8 @@ void TextView::PasteSelection(Point point) {
   InsertForeign(text);
 }
 
-// Outside the window the text goes on scrolling while the mouse stands still.
+// Lets the selection follow the mouse. Outside the window the text goes on scrolling while the mouse stands
+// still.
 void TextView::Drag(Point point) {
   if (!is_dragging_) return;
   if (CurrentThread().capture != window_) return EndDrag();
@@ -363,7 +365,8 @@ void TextView::SetText(const char16_t* text) {
   ScrollTo(0, 0);
 }
 
-// A text that is over the limit already may still be changed as long as it does not grow.
+// Returns whether the limit allows a change. A text that is over it already may still be changed as long as
+// it does not grow.
 bool TextView::HasRoomFor(size_t added, size_t removed) const {
   return limit_ == 0 || added <= removed || text_.Text().size() - removed + added <= limit_;
 }
@@ -405,7 +408,7 @@ void TextView::Changed() {
   TellChanged();
 }
 
-// Other programs expect CR LF, whatever ends a line here.
+// Copies the selection to the clipboard, with CR LF at the ends of its lines: other programs expect that.
 bool TextView::Copy() {
   if (!text_.HasSelection() || HidesText()) return false;
   std::u16string text;
@@ -439,7 +442,7 @@ int64_t TextView::Receive(uint32_t message, uint64_t wparam, int64_t lparam) {
   return Answer(message, wparam, lparam);
 }
 
-// For these messages a line is a row, so those that wrapping has made count, too.
+// Answers the messages about lines. They mean rows, so those that wrapping has made count, too.
 int64_t TextView::AnswerAboutLines(uint32_t message, uint64_t wparam, int64_t lparam) {
   const std::vector<EditText::Row>& rows = text_.Rows();
   const bool is_current = Signed(wparam) < 0;

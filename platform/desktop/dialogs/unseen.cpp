@@ -25,7 +25,7 @@ class ErrorOutput {
     for (char byte : bytes) AddByte(byte);
   }
 
-  // Further lines are indented. Control characters, which a terminal would obey, become "?".
+  // Adds a text, and indents its further lines. Control characters, which a terminal would obey, become "?".
   void Add(std::u16string_view text) {
     text = text.substr(0, text.find_last_not_of(u"\r\n ") + 1);
     for (size_t i = 0; i < text.size(); ++i) {

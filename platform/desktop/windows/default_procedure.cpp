@@ -186,8 +186,8 @@ bool ChooseCursor(const Window& window, uint64_t pointed_at, int64_t lparam) {
   return cursor;
 }
 
-// A window that has a scroll bar and no use for the wheel itself moves as if the bar's arrows were pressed.
-// With Shift it moves sideways.
+// Scrolls a window that has a scroll bar, and no use for the wheel itself, as if the bar's arrows were
+// pressed. With Shift it moves sideways.
 bool ScrollByWheel(Handle handle, uint32_t style, uint64_t wparam) {
   constexpr int32_t kNotch = 120, kLinesPerNotch = 3;
   const int32_t turn = SignedHighWord(wparam);

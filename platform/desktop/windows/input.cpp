@@ -554,7 +554,8 @@ void NoteKey(ThreadState& thread, const InputEvent& event) {
   if (event.down) thread.alt_alone = event.key == VK_MENU;
 }
 
-// Nobody of this thread takes the event: the window at its place is disabled, or another thread's.
+// Takes an event off the queue for which this thread has no window. It goes to the thread that owns the
+// window at its place; where that window is disabled, a press only beeps.
 void DropEvent(ThreadState& thread, const InputEvent& event) {
   if (!RemoveEvent(thread, event.number)) return;
   const bool is_press = event.kind == InputEvent::kButton && event.down;

@@ -93,7 +93,7 @@ RealWindowWish TakeRealWindowWish() {
   return taken;
 }
 
-// While a modal window keeps the main window disabled, it is that one which is asked to close.
+// Asks the main window to close or, while a modal window keeps it disabled, that one.
 void PressCloseButton() {
   // This stands for the F4 of Alt+F4, which the host has kept. Without it Alt would count as pressed alone.
   driver::PressKey(VK_SHIFT);
