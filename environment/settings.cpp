@@ -324,7 +324,7 @@ void EnvProcessMiniDumpFilesV() {
 
 // ---- Clock and identifiers
 
-// An identifier is made of the tick at the instance's start, the day, the tick now, and a counter.
+// Makes a new identifier, of the tick at the instance's start, the day, the tick now, and a counter.
 void EnvGetUidV(char16_t* id) {
   if (!id) return ReportMissing(Place(EnvError::kNoIdBuffer));
   *id = 0;

@@ -191,7 +191,7 @@ bool AreTimeSeparators(char16_t first, char16_t second) {
   return platform::towlower(first) == locale && platform::towlower(second) == locale;
 }
 
-// `text` has no trailing blanks.
+// Returns whether a text without trailing blanks is a valid time.
 bool IsValidTime(std::u16string_view text) {
   bool has_half = text.size() > kTimeLength;
   if (has_half && !EndsWithHalfOfDay(text)) return false;

@@ -62,7 +62,7 @@ _HTMLFileS* AddFile(_ModHTMLFileS* container, const char16_t* name, const HtmlOp
 
 // ---- From the repository
 
-// `file_name` is null for the query that has no such input.
+// Hands each row of a query to `take_row`. `file_name` is null for the query that has no such input.
 template <class TakeRow, class... Outputs>
 ResultCode ReadRows(const char16_t* text, uint32_t place, _ModuleS* module, const char16_t* file_name,
                     TakeRow take_row, Outputs&... outputs) {

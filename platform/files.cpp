@@ -340,7 +340,7 @@ bool FitsPattern(std::u16string_view name, std::u16string_view pattern) {
   return pattern.find_first_not_of(u'*', in_pattern) == pattern.npos;
 }
 
-// A final ".*" also fits a name without a point.
+// Returns whether a name fits a pattern. A final ".*" also fits a name without a point.
 bool FitsFilePattern(std::u16string_view name, std::u16string_view pattern) {
   if (FitsPattern(name, pattern)) return true;
   return pattern.ends_with(u".*") && name.find(u'.') == name.npos &&

@@ -122,7 +122,8 @@ class ChunkRange {
     JoinFree(run.first, run.first + run.count);
   }
 
-  // Free runs of 1, 2 ... 63 chunks have a list each, all longer ones share the last.
+  // Returns the list for free runs of that length. Runs of 1, 2 ... 63 chunks have a list each, all longer
+  // ones share the last.
   static uint32_t ListOf(uint32_t count) { return std::min(count, 64u) - 1; }
 
   uint32_t FindFree(uint32_t count) {

@@ -99,7 +99,7 @@ class BlockHeap {
   void* Get(size_t size);
   // Takes back a block of this heap that is in use, as FindBlock found it.
   void Give(void* data, const FoundBlock& block);
-  // The block counts as gone from now on, but its memory stays as it is until GiveAll.
+  // Makes a block count as gone, though its memory stays as it is until GiveAll.
   void Spoil(void* data, const FoundBlock& block);
   void GiveAll();
 

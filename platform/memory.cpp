@@ -142,7 +142,7 @@ struct GlobalBlock final : Object {
   std::atomic<bool> on_clipboard{false};
 };
 
-// An empty block needs an address, too, and so at least one byte.
+// Returns the size to allocate: an empty block needs an address, too, and so at least one byte.
 size_t RoomFor(size_t size) { return std::max<size_t>(size, 1); }
 
 }  // namespace

@@ -36,7 +36,7 @@ bool GlobalUnlock(Handle block);
 size_t GlobalSize(Handle block);
 Handle GlobalReAlloc(Handle block, size_t size, uint32_t flags);
 Handle GlobalFree(Handle block);  // null when freed
-// The clipboard owns what is put on it: others can no longer free it.
+// Makes the clipboard the owner of a block, which others can no longer free.
 void GiveGlobalToClipboard(Handle block);
 void FreeClipboardGlobal(Handle block);
 

@@ -28,8 +28,8 @@ uint32_t GetWindowStationFlags();
 
 // Ends the process at once: no exit handlers, no destructors. The host shows the low 8 bits of the code.
 [[noreturn]] void TerminateProcess(int32_t exit_code);
-// This is called when the user has asked for a debugger after an internal error. It traps only when a tracer
-// is attached or ZQ_BREAK is set.
+// Breaks into the debugger, as the user has asked for after an internal error. It traps only when a tracer is
+// attached or ZQ_BREAK is set.
 void DebugBreak();
 
 // Returns a * b / c, rounded to the nearest, halves away from zero; -1 when c is 0 or the result has no room.

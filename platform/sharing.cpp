@@ -263,7 +263,8 @@ int OpenShared(const FileOpening& opening) {
   return Fail(kErrorSharingViolation, -1);
 }
 
-// The failure plan names files by their path; without a plan nobody looks it up.
+// Asks the failure plan about an open file. The plan names files by their path, which is looked up only when
+// there is a plan.
 Verdict PlannedFor(Operation operation, int descriptor) {
   if (!failure_plan_active.load(std::memory_order_relaxed)) [[likely]]
     return {};

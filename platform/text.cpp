@@ -24,7 +24,7 @@ namespace platform {
 
 namespace {
 
-// Most names that are compared are written alike, and need no look-up.
+// Compares two characters in lower case. Most are equal as they stand, and need no look-up.
 int Difference(char16_t a, char16_t b) { return a == b ? 0 : towlower(a) - towlower(b); }
 
 }  // namespace
@@ -387,7 +387,8 @@ std::unique_ptr<Value[]> RoomOrNull(size_t count) {
   return std::unique_ptr<Value[]>(new (std::nothrow) Value[count]);
 }
 
-// With memory the items move only at the end: an exception of the callback leaves the array as it was.
+// Sorts an array. If there is memory, the items move only at the end, so an exception of the callback leaves
+// the array as it was.
 template <class Compare>
 void Sort(void* items, size_t count, size_t width, const Compare& compare) {
   if (count < 2) return;

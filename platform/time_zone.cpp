@@ -3,8 +3,8 @@
 #include <cstdlib>
 #include <filesystem>
 
-// The host's zone is a file, and that of TZ may be one. Its path below the folder of all zones is the zone's
-// name.
+// The host's zone is a file, and so may be the one that TZ names. The path of the file below the folder of
+// all zones is the zone's name.
 std::string platform::GetTimeZoneName() {
   const char* given = getenv("TZ");
   std::string name = given ? given : "/etc/localtime";

@@ -264,7 +264,8 @@ void CtlrEnableTooltipsV() {
   if (Block* block = blocks.Current()) block->has_tips = true;
 }
 
-// The main window isn't needed: a tip belongs to the window that its button stands in.
+// Gives a button its tip. The main window isn't needed: a tip belongs to the window that its button stands
+// in.
 void CtlrAddButtonV(WindowHandle button, WindowHandle) {
   Attempt([&] {
     AskForMemory();

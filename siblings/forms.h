@@ -195,7 +195,7 @@ enum FormStep : uint32_t { kFormStepByArrow = 0, kFormStepByTab = 1, kFormStepBy
 ResultCode FormNextFldF(Form* form, uint32_t step);
 ResultCode FormPrevFldF(Form* form, uint32_t step);
 ResultCode FormEdgeFldF(Form* form, _FldS* field, int32_t direction);  // leaves it: -1 left, 1 right
-// `reached` (may be null) gets the caret's position in the value afterwards.
+// These move up or down by a line. `reached` (may be null) gets the caret's position in the value afterwards.
 ResultCode FormLineUpF(Form* form, _FldS* field, uint32_t position, uint32_t* reached);
 ResultCode FormLineDownF(Form* form, _FldS* field, uint32_t position, uint32_t* reached);
 void FormKeyStartV(Form* form);  // ends a drag, scrolls the current field and row into view
@@ -255,7 +255,8 @@ ResultCode FormStoreLineF(Form* form);  // validates the fields and saves them i
 ResultCode FormValidLinesF(Form* form);
 ResultCode FormLinesSavedF(Form* form);  // all are unchanged from now on, the deleted ones forgotten
 
-// Between these two a list is filled, and nothing is drawn. The beginning forgets the deleted lines.
+// These begin and end the filling of a list, during which nothing is drawn. The beginning forgets the deleted
+// lines.
 ResultCode FormBeginFillF(Form* form);
 ResultCode FormEndFillF(Form* form);
 ResultCode FormRefreshLinesF(Form* form);  // draws the rows again, with the current one in view

@@ -9,7 +9,7 @@ using Text = std::u16string_view;
 
 constexpr Text kEnds[] = {u"\r\n", u"\r", u"\n"};
 
-// `replace` gets each line's end and returns another one.
+// Replaces the line ends of a text: `replace` gets each and returns the new one.
 template <class Replace>
 std::u16string ReplaceLineEnds(Text text, Replace replace) {
   std::u16string replaced;

@@ -31,7 +31,7 @@ ResultCode WriteAt(int32_t descriptor, uint64_t offset, const void* data, size_t
   return is_done ? kSuccess : kEndOfFile;
 }
 
-// `mirror` gets the new header, too, but only when the file has got it.
+// Writes a header with that count. `mirror` gets it, too, but only when the file has got it.
 ResultCode WriteHeader(int32_t descriptor, const CatalogKind& kind, uint32_t count,
                        _CatHeaderS* mirror = nullptr) {
   _CatHeaderS header{{}, count};

@@ -51,7 +51,7 @@ class CheckedReader {
     return count == 0 || MayHold(uint64_t{count} * least_bytes) ? count : 0;
   }
 
-  // Texts are terminated in their room; what does not fit is skipped.
+  // These read a text and terminate it in its room; what does not fit is skipped.
   std::u16string_view Characters(uint32_t count, std::span<char16_t> room);
   std::u16string_view Text(std::span<char16_t> room) { return Characters(Number<uint32_t>(), room); }
   std::u16string_view Name(std::span<char16_t> room);  // reads what FileWriteStrV has written

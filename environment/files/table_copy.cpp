@@ -99,7 +99,7 @@ class RowValues {
 // that changes a text may leave it padded, and with any length.
 class StoredTexts {
  public:
-  // This is called before the row callback. Without one, nothing needs to be noted.
+  // Notes the texts of a row before the row callback gets them. Without a callback this is not needed.
   void Note(const _ListHeaderS& values) {
     texts_.resize(values.count);
     auto text = texts_.begin();

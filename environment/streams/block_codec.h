@@ -13,7 +13,7 @@ struct Framing {
   bool may_grow;                      // a short block is imploded even when that makes it longer
 
   uint32_t LengthOf(uint16_t header) const { return header & ~(stored_bit | imploded_bit); }
-  // This tells something only where the header has a bit for it.
+  // Returns whether a block is stored and not imploded, where the header has a bit for that.
   bool IsStored(uint16_t header) const { return (header & (stored_bit | imploded_bit)) == stored_bit; }
 };
 inline constexpr Framing kFileFraming{0x8000, 0, true};

@@ -54,7 +54,7 @@ std::optional<Columns> ColumnsOf(_FVSqlS* statement) {
 struct Row {
   ~Row() { DbForgetBufV(this, sizeof *this); }
 
-  // The column of the state is not read, since nobody needs it.
+  // Gives the columns of the parts their buffers. The column of the state gets none, since nobody needs it.
   ResultCode Define(_FVSqlS* statement, const Columns& columns) {
     ResultCode result = kSuccess;
     for (uint32_t part = 0; part < kState && !result; ++part) {

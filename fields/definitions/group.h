@@ -29,7 +29,7 @@ class FrozenLineEvents {
   uint32_t level_;
 };
 
-// The group of a macro-command's questions is named "$" and its menu id.
+// Returns whether a group holds the questions of a macro-command: it is named "$" and the menu id.
 bool IsMacroGroup(std::u16string_view name);
 
 // Walks over the fields of a group: for (_FldS& field : FieldsOf(group)). The loop must call nobody who could

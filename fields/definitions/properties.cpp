@@ -28,7 +28,7 @@ Value Member(const _FldS* field, Value Owner::*member) {
   return IsField(field) ? field->*member : Value();
 }
 
-// `read` takes the field and returns what goes into `place`.
+// Reads a property into `place`: `read` takes the field and returns the value.
 template <class Value, class Read>
 ResultCode Get(_FldS* field, Value* place, Read read) {
   if (!IsField(field)) return kBadHandle;

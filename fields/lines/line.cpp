@@ -29,8 +29,8 @@ ResultCode CopySlots(const KXGrp* group, uint32_t flags, void* buffer) {
   return kSuccess;
 }
 
-// `visit` takes a key field and the place of its slot in the key, and may raise events. Even if these change
-// the fields, the walk stays within the size that the key had when the caller made room for it.
+// Calls `visit` with each key field and the place of its slot in the key. It may raise events. Even if these
+// change the fields, the walk stays within the size that the key had when the caller made room for it.
 template <class Byte, class Visit>
 ResultCode WalkKey(KXGrp* group, Byte* key, Visit visit) {
   if (FieldsOf(group, kOnlyKeys).empty()) return kNotFound;

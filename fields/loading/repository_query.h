@@ -52,8 +52,8 @@ class RepositoryQuery : public siblings::DbCursor {
   ResultCode Open(const char16_t* text, int32_t option = 0) {
     return OpenOn(nullptr, text, kReportAlways, option);
   }
-  // A null connection stands for the repository's. With kReportNever a text that cannot run is refused in
-  // silence.
+  // Opens the query. A null connection stands for the repository's. With kReportNever a text that cannot run
+  // is refused in silence.
   ResultCode OpenOn(_DbConnectS* connection, const char16_t* text, int32_t report = kReportAlways,
                     int32_t option = 0) {
     return Noted(DbCursor::Open(connection ? connection : DbVltConnH(), text, report, option));

@@ -16,7 +16,7 @@ struct NumberLocale {
     return {+settings.currency, settings.decimal_separator, settings.thousands_separator};
   }
 
-  // No text starts with an empty symbol.
+  // Returns whether the text starts with the currency symbol. It doesn't when that is empty.
   bool StartsWithCurrency(std::u16string_view text) const {
     return !currency.empty() && text.starts_with(currency);
   }

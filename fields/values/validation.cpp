@@ -205,7 +205,7 @@ class ValueCheck {
   ValueCheck(WindowHandle window, _FldS& field, const Slot& text, uint32_t options)
       : window_(window), field_(field), living_(&field), text_(text), options_(options) {}
 
-  // The field may be gone afterwards.
+  // Runs all checks, and returns the code of the first failure. The field may be gone afterwards.
   ResultCode Run() {
     if (IsBlankValue(field_, text_)) {
       const bool required = field_.Has(kAttrRequired) || options_ & kCheckRequiredNoLimits;
@@ -222,7 +222,8 @@ class ValueCheck {
   }
 
   bool is_reformatted() const { return is_reformatted_; }
-  // A code that gets the case of its choice is written without counting as reformatted.
+  // Returns whether the checked text goes into the field. That of a choice does, too, since its code may have
+  // got another case, but it doesn't count as reformatted.
   bool is_written() const { return is_reformatted_ || is_choice_; }
 
  private:

@@ -83,7 +83,7 @@ void KXErrors::ClearV() {
   while (!errors_.empty()) delete errors_.back();
 }
 
-// The search begins at the end, where ClearV takes its errors.
+// Takes an error out of the list. The search begins at the end, where ClearV takes its errors.
 void KXErrors::RemoveErrorv(KXError* error) {
   auto found = std::find(errors_.rbegin(), errors_.rend(), error);
   if (found != errors_.rend()) errors_.erase(std::next(found).base());

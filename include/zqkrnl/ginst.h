@@ -172,8 +172,8 @@ inline constexpr uint32_t kViewAnswerValidated = 2;
 // Calls the view sinks up to the first that returns anything but 0, and returns that.
 ZQ_API ResultCode GinstNotifyViewSinksF(_GrpInstS* instance, uint32_t notice, void* object,
                                         uint64_t argument);
-// Tells that a value of the current line has changed. A null instance stands for the active one of the
-// field's group.
+// Tells the instance that a value of its current line has changed. A null instance stands for the active one
+// of the field's group.
 ZQ_API void GinstTriggerLineChangedV(_GrpInstS* instance, _FldS* field);
 
 // Between these two calls, which nest, line events are held back; then they become one event for each

@@ -63,7 +63,8 @@ std::u16string LabelOf(const _MenuItemS& item) {
   return label;
 }
 
-// `popup` is the menu of the item's children, or null. After a failure it is destroyed.
+// Inserts an item into a menu of the desktop. `popup` is the menu of its children, or null, and is destroyed
+// after a failure.
 bool InsertInto(MenuHandle menu, uint32_t place, const _MenuItemS& item, MenuHandle popup) {
   const std::u16string label = LabelOf(item);
   const uint64_t command = popup ? reinterpret_cast<uintptr_t>(popup) : ActGetIdU(item.action);

@@ -43,7 +43,7 @@ const ChainLook& Look() {
   return *look;
 }
 
-// `\t` is a tab, other backslashes are dropped.
+// Returns a label as it is drawn: `\t` is a tab, and other backslashes are dropped.
 std::u16string ShownText(std::u16string_view label) {
   std::u16string text;
   for (size_t at = 0; at < label.size(); ++at) {

@@ -49,7 +49,8 @@ std::optional<std::u16string> UniqueLabel(ChainMenu& menu, std::u16string_view l
   return candidate;
 }
 
-// This is called when something happens to an entry's action, which anybody may delete.
+// Takes a deleted action off its entry. This is the trigger of each entry's action, since anybody may delete
+// that.
 void ForgetDeletedAction(uint32_t event, _ActionS*, void* entry) {
   if (event == kActEventDeleted) static_cast<_ChainMenuItemS*>(entry)->action = nullptr;
 }

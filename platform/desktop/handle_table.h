@@ -106,7 +106,7 @@ class HandleTable : HandleSlots {
     return std::unique_ptr<T>(static_cast<T*>(RemoveObject(handle)));
   }
 
-  // For ResetAll (test_hooks.h): removes what is still there and names each object.
+  // Removes what is still there, and names each object. ResetAll (test_hooks.h) calls this.
   void CloseLeftOpen(
       const char* kind, std::vector<std::string>& left_open,
       bool (*is_left)(const T&) = [](const T&) { return true; }) {

@@ -4,7 +4,8 @@
 namespace platform {
 
 // A thread whose peeks follow each other within microseconds is taken for idle, and made to rest for some
-// milliseconds at each peek. This tells that it has done a step of work since the last one.
+// milliseconds at each peek. A loop that works between its peeks calls this after each step, and is not held
+// up.
 void NoteWorkDone();
 
 }  // namespace platform

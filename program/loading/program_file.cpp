@@ -44,7 +44,7 @@ constexpr UserSection kUserSections[] = {
     {kPrgSectionMacros, kPrgLoadMacros, MacroReadAllFromVltF, MacroReadAllFromFileF, MacroWriteAllToFileF},
 };
 
-// The file remembers a failed write.
+// Writes a count. It returns no result, since the file remembers a failed write.
 void WriteCount(_BufFileS* file, size_t size) {
   const auto count = static_cast<uint32_t>(size);
   FileWriteNByteF(file, &count, sizeof count);

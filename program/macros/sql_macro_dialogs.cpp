@@ -43,7 +43,7 @@ struct _MacComplTaskS {
   std::u16string text;   // what follows the prefix
   std::u16string input;  // the input whose question is being defined
   uint32_t menu_id = 0, last_position = 0;
-  bool is_busy = false;  // handles an OK: what that shows lets another one in
+  bool is_busy = false;  // an OK is being handled: another may come while a message is shown
 
   std::u16string Statement() const { return StatementOf(type, prefix, text); }
 };

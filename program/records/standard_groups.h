@@ -180,7 +180,8 @@ class KeptCursor {
  public:
   explicit KeptCursor(uint32_t place_of_closing) : place_(place_of_closing) {}
 
-  // `is_new` tells that the outputs have yet to be defined. kSqlParseError has been shown.
+  // Opens the SELECT, unless it is still open. `is_new` tells that its outputs have yet to be defined.
+  // kSqlParseError has been shown.
   ResultCode Open(const Text& text, bool& is_new);
   ResultCode Execute();             // a failure is shown
   void EndUse(ResultCode outcome);  // after a failure it is not kept: it may lack its outputs
@@ -205,8 +206,8 @@ ResultCode BindSavedKey(_FVSqlS* cursor);
 // Gives key fields that the user has blanked their saved values back. Call it after CardVChkKeyChgF has
 // passed: the key that is saved next, and the line of the selection buffer, must still name this record.
 void RestoreBlankedKey();
-// A join or a failed save leaves what was typed in a field's db form. This puts back what was last read or
-// written, if the field is a column of the record shown.
+// Puts back the db form that was last read or written, if the field is a column of the record shown. A join
+// or a failed save leaves there what was typed.
 void RestoreStoredDbForm(_FldS& field);
 // Returns those of the fields that the user has typed into, with what was last read or written there.
 std::vector<rowsets::TypedColumn> TypedColumnsOf(const FieldList& fields);

@@ -42,7 +42,8 @@ class SectionReader {
     if (reader_) reader_.Fail(AttrLoadListFromUVltF(file_, &attributes));
   }
 
-  // `take` returns false for a record that the writer cannot have written.
+  // Reads a section, and hands each record to `take`, which returns false for one that the writer cannot have
+  // written.
   template <class Record>
   void Section(auto take) {
     for (uint32_t count = reader_.Count(sizeof(uint32_t)); count > 0 && reader_; --count) {

@@ -99,7 +99,8 @@ void GrantValue(_ProfileS& profile, const Entry& entry, const Conditions& condit
   grants.push_back({&conditions, std::u16string(value)});
 }
 
-// `known_as` is the program itself, or what stands in for an unknown one.
+// Collects the user's grants for a program. `known_as` is the program itself, or what stands in for an
+// unknown one.
 void CollectGrants(_ProfileS& profile, const Lists& lists, const Key& user, const Key& program,
                    const Key& known_as) {
   const Keys user_groups = GroupsOf(user, lists.user_memberships);

@@ -68,7 +68,7 @@ class BinaryWriter : public Writer {
   }
 
  private:
-  // Nothing is written after a failure.
+  // Writes bytes, unless something has failed before.
   void PutBytes(const void* bytes, uint32_t size) {
     if (failure_) return;
     failure_ = stream_.WriteF(bytes, size);

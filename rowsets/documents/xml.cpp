@@ -98,7 +98,7 @@ class XmlWriter : public Writer {
   }
 
  private:
-  // The outermost element has the namespace, which the others inherit.
+  // Begins an element. The outermost one declares the namespace, which the others inherit.
   bool Start(const std::u16string& name, bool declares_xsi = false) {
     const bool has_space =
         !std::exchange(has_begun_, true) && !TrimRight(TextOrEmpty(settings_.name_space)).empty();

@@ -341,9 +341,9 @@ std::optional<LineKey> KeyOfRow(_GrpInstS& instance);
 // Tells whether the fields hold another key than the row. Returns false for a line without a row.
 bool HasOtherKeyThanRow(_GrpInstS& instance);
 bool HasLaterKey(_GrpInstS& instance);  // the same, for a row that the present save has written
-// What a save has deleted waits for its reset, but is not deleted again: its key may be that of another row
-// by now. The first function returns how many entries at the top of the list of deleted lines are such; the
-// second tells it of a line that stays in its place.
+// These tell which deleted lines have lost their rows in the present save. They wait for its reset, and are
+// not deleted again: their keys may be those of other rows by now. The first function counts such entries at
+// the top of the list of deleted lines, and the second asks about a line that stays in its place.
 uint32_t CountDeletedRows(const _GrpInstS& list);
 bool IsRowDeleted(const _GrpInstS& list, uint32_t line);
 // Notes that the current line got another key than the row that was read for it.

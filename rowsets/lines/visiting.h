@@ -51,7 +51,8 @@ class KeptSelection {
  public:
   explicit KeptSelection(const KXGrp* group_or_null);
   explicit KeptSelection(_CardGrpS* top);  // the groups of its tree
-  // The groups below the instance. If that is active at the end, they show the details of its current line.
+  // Remembers those of the groups below the instance. If it is active at the end, these show the details of
+  // its current line instead.
   explicit KeptSelection(_GrpInstS& master);
   ~KeptSelection();
   KeptSelection(const KeptSelection&) = delete;

@@ -41,8 +41,8 @@ struct Save {
     bool is_written = false;        // its statement has run
     bool has_later_values = false;  // somebody has written into it after that
     const Fields* sent = nullptr;   // the fields that the save has written; known after the reset
-    LineKey key = {};               // that its row has got, where the list of deleted lines may name it
-    LineKey former_key = {};        // in whose place the database has given the line a new number
+    LineKey key = {};  // the key that its row has got, where the list of deleted lines may name it
+    LineKey former_key = {};  // the key in whose place the database has given the line a new number
   };
   struct DeletedLine {
     uint64_t bookmark = 0;  // 0 for an entry on the list of deleted lines
@@ -51,7 +51,7 @@ struct Save {
   };
   struct Stamp {
     KeptValue replaced;
-    std::u16string text;  // that was put in its place
+    std::u16string text;  // what the stamp has put there
   };
 
   // The transaction, or the part of one since a savepoint, that the save stands or falls with. Null until

@@ -168,7 +168,7 @@ class PictureControl : public Control {
     if (GetFocus() == window_) DrawFocusRect(context, area.Shrunk(1, 1));
   }
 
-  // The clipboard makes the other format of pictures by itself.
+  // Copies the picture in one format. The clipboard makes the other one by itself.
   bool Copy() {
     const Handle bitmap = BlobMakeBitmapH(blob_);
     if (!bitmap) return false;

@@ -149,7 +149,7 @@ class OdbcDriver final : public Driver {
 
   bool HasRowIds(const char16_t*) const override { return false; }
   int64_t LastRowId(const char16_t*) const override { return 0; }
-  // The server's function reads its first name as SQL does, the second one as it stands.
+  // The server's function reads the name of the table as SQL does, but that of the column as it stands.
   DriverQuery InsertedValueQuery(const char16_t* table, const char16_t* column,
                                  const char16_t* sequence) const override {
     if (sequence && *sequence) return {u"SELECT currval(:1)", {sequence}};

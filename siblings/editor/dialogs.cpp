@@ -103,7 +103,8 @@ struct FontQuestion {
   LogFont font;
   std::set<std::u16string> faces = {};
 
-  // A point is 4/3 pixels of the screen. A height above 0 is that of the cell, about a fifth more.
+  // Returns the font's size in points, of which each is 4/3 pixels. A height above 0 is that of the cell,
+  // about a fifth more.
   int32_t Points() const { return font.height < 0 ? (2 - 3 * font.height) / 4 : (5 * font.height + 4) / 8; }
 
   void Show(Handle dialog) {

@@ -21,7 +21,8 @@ uint32_t OnNotice(uint64_t key, _GrpInstS*, uint32_t notice, int64_t, int64_t) {
   const HeldForm form = Hold(reinterpret_cast<Form*>(key));
   if (!form) return 0;
   if (notice == kViewReleased) FormAttachGInstF(form->handle, nullptr, kAttachByKernel);
-  // A change of line shows in the two rows that it concerns, when the list follows it.
+  // These notices concern the row of the current line only. When another line is selected, FollowRows draws
+  // the rows of both.
   const bool is_of_one_row = notice >= kViewAnswerValidated && notice <= kViewBeforeSelect;
   if (is_of_one_row) {
     InvalidateRow(*form, form->shown_line);
@@ -265,7 +266,8 @@ Form* FormWithFocusH() {
   return found == forms->focused.rend() ? nullptr : *found;
 }
 
-// A form that drags has captured the mouse, and so has got the last message.
+// Returns the form that got the last message of the mouse. A form in which a selection is dragged has
+// captured the mouse, so it is that one.
 Form* FormUnderMouseH() {
   return CurrentForms() ? Ask(CurrentForms()->under_mouse, &FormRecord::handle) : nullptr;
 }

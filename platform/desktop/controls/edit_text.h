@@ -69,7 +69,8 @@ class EditText {
 
   // ---- Selection: from the anchor to the caret; as a block, the rectangle that has them as corners
 
-  // Where a line wraps, one offset ends a row and begins the next; `ends_row` puts the caret on the first.
+  // Selects from the anchor to the caret. Where a line wraps, the same offset ends a row and begins the next:
+  // `ends_row` puts the caret on the former.
   void Select(size_t anchor, size_t caret, bool ends_row = false);
   size_t Anchor() const { return anchor_; }
   size_t Caret() const { return caret_; }

@@ -12,7 +12,8 @@ bool HasStyle(Handle window, uint32_t bits) {
   return static_cast<uint32_t>(GetWindowLongW(window, GWL_STYLE)) & bits;
 }
 bool Is(Handle control, int64_t code) { return SendMessageW(control, WM_GETDLGCODE, 0, 0) & code; }
-// Only the control's own style counts, since the dialog around it may still be hidden.
+// Returns whether a control is visible and enabled. Only its own style counts, since the dialog around it may
+// still be hidden.
 bool IsAvailable(Handle control) { return HasStyle(control, WS_VISIBLE) && IsWindowEnabled(control); }
 bool TakesFocus(Handle control) { return IsAvailable(control) && !Is(control, DLGC_STATIC); }
 bool IsChecked(Handle button) { return SendMessageW(button, BM_GETCHECK, 0, 0); }

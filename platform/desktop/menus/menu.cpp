@@ -258,7 +258,7 @@ bool DrawMenuBar(Handle handle) {
 
 // ---- Accelerators
 
-// Nobody frees a table, so equal ones share their handle.
+// Returns the handle of a table of accelerators. Nobody frees one, so equal tables share a handle.
 Handle LoadAcceleratorsW(Handle module, ResourceName name) {
   static auto& loaded = *new std::vector<Handle>;
   const std::span<const Accelerator> table = FindAccelerators(module, name);

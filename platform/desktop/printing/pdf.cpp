@@ -132,7 +132,7 @@ class Document : public PdfDocument {
 
   void Fill(const Shape& shape, const Shape* hole, const Brush& brush, const Region& clip) override;
   void DrawLine(Point from, Point to, Point pen, uint32_t color, const Region& clip) override;
-  // Selection and focus are marks for the screen.
+  // Nothing is inverted on paper: selection and focus are marks for the screen.
   void Invert(const Rect&, const Region&) override {}
   void InvertBorder(const Rect&, const Region&) override {}
   void DrawPicture(const Rect& place, const Picture& picture, PictureMode mode, const Region& clip) override;

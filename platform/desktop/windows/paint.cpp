@@ -203,7 +203,8 @@ std::shared_ptr<Surface> PictureOf(Window& top_level) {
 
 namespace {
 
-// `limit` (client coordinates) may be null.
+// Opens a device context on a window or its client area. `limit` (client coordinates) restricts it further,
+// and may be null.
 Handle OpenContext(Handle handle, bool whole, const Region* limit) {
   DeviceContext context;
   {
