@@ -44,7 +44,7 @@ ChoiceRules ChoiceRules::Current() {
   return {bits & kShortParts ? 80 : kChoicePartLength, (bits & kUpperCaseCodes) != 0};
 }
 
-// A quote that is never closed runs to the end of the text.
+// Reads a part in quotes. A quote that is never closed runs to the end of the text.
 const char16_t* ChoiceReader::ReadQuoted(const char16_t* at, char16_t* spare,
                                          std::u16string_view& part) const {
   size_t length = 0;

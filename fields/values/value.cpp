@@ -41,7 +41,7 @@ constexpr uint32_t kNumberNotRead = At(8), kNoFieldToChange = At(9), kChangeNotD
 
 // ---- Reading
 
-// Raw data is no text, and has no terminator.
+// Returns the field's screen form, which is empty for raw data: that is no text, and has no terminator.
 const char16_t* ScreenText(const _FldS& field) { return field.type == kFldRaw ? u"" : field.value; }
 
 template <class Number>

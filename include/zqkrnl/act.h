@@ -47,9 +47,9 @@ inline constexpr uint32_t kActAutomaticId = 0xFFFFFFFF;  // asks for an id of th
 
 // ---- Adding and deleting
 
-// A withdrawn action of that name is revived in place. `action` may be null. Returns kAlreadyExists when the
-// name has a living action, or the module has the name or the id; kAlreadyShown when the id is another
-// name's.
+// Adds an action to a module. A withdrawn one of that name is revived in place. `action` may be null. Returns
+// kAlreadyExists when the name has a living action, or the module has the name or the id; kAlreadyShown when
+// the id is another name's.
 ZQ_API ResultCode ActAddActionF(_ModuleS* module, uint32_t bank, const char16_t* name, uint32_t category,
                                 uint32_t id, const char16_t* tooltip, const char16_t* status_bar_text,
                                 const char16_t* button_text, const char16_t* help_text, uint32_t state,
@@ -97,7 +97,7 @@ ZQ_API const char16_t* ActGetToolTipTextPsz(const _ActionS* action);
 ZQ_API const char16_t* ActGetStatusBarTextPsz(const _ActionS* action);
 ZQ_API const char16_t* ActGetButtonTextPsz(const _ActionS* action);
 ZQ_API const char16_t* ActGetHelpTextPsz(const _ActionS* action);
-// Returns kBadParameter for a bad action, and without memory: the tooltip is then empty.
+// Sets the tooltip. Returns kBadParameter for a bad action, and without memory: the tooltip is then empty.
 ZQ_API ResultCode ActSetToolTipTextF(_ActionS* action, const char16_t* text);
 ZQ_API uint32_t ActGetIdU(const _ActionS* action);
 ZQ_API _ActionCatE ActGetCategoryE(const _ActionS* action);
@@ -120,7 +120,8 @@ ZQ_API ResultCode ActHideActionF(_ActionS* action, bool absolute);
 ZQ_API ResultCode ActShowActionF(_ActionS* action, bool absolute);
 ZQ_API ResultCode ActCheckMarkActionF(_ActionS* action);
 ZQ_API ResultCode ActUncheckMarkActionF(_ActionS* action);
-// Where `state` holds two opposite bits, kActHidden, kActDisabled and kActChecked win.
+// Sets the states that the bits name. Where `state` holds two opposite bits, kActHidden, kActDisabled and
+// kActChecked win.
 ZQ_API ResultCode ActSetStateF(_ActionS* action, uint32_t state, bool absolute);
 ZQ_API ResultCode ActGetStateF(const _ActionS* action, uint32_t* state);  // adds its bits to `state`
 
@@ -129,7 +130,8 @@ ZQ_API bool ActIsVisibleB(const _ActionS* action);
 ZQ_API bool ActIsCheckMarkB(const _ActionS* action);
 ZQ_API bool ActIsAliveB(const _ActionS* action);  // not withdrawn
 
-// A category of bank 0 is disabled once at most, however often it is asked for.
+// These disable and enable all actions of a category in bank 0. That is disabled once at most, however often
+// it is asked for.
 ZQ_API void ActCatDisableAllActionV(uint32_t category);
 ZQ_API void ActCatEnableAllActionV(uint32_t category);
 // These act on the ids 400 to 449 and 500 to 599, and are counted. Enabling also brings kActCategoryCommit up

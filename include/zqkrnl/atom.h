@@ -33,7 +33,7 @@ enum : uint32_t { kAtomUntouched = 0, kAtomChanged = 1, kAtomRemoved = 2, kAtomA
 
 // ---- Effective atoms
 
-// Returns kNotFound when there is none. The short forms look into bank 0.
+// These give the text of an atom, or return kNotFound when there is none. The short forms look into bank 0.
 ZQ_API ResultCode AtomGetTxtF(const char16_t* name, uint32_t bank, const char16_t** text, uint32_t type);
 ZQ_API ResultCode AtomGetSqlCmdF(const char16_t* name, const char16_t** text);
 ZQ_API ResultCode AtomGetGTxtF(const char16_t* name, const char16_t** text);

@@ -42,8 +42,8 @@ enum _AutoIncrementModeE : uint32_t {
 
 // ---- Making and deleting
 
-// Returns kAlreadyExists when any module has that name, kBadParameter for an unknown optimisation,
-// kOutOfMemory.
+// Makes a card definition without card groups. Returns kAlreadyExists when any module has that name,
+// kBadParameter for an unknown optimisation, kOutOfMemory.
 ZQ_API ResultCode CardDefCreateCardF(_ModuleS* module, const char16_t* name, uint32_t delete_optimization,
                                      _CardDefS** card);
 // Makes a copy in the same module, without class name and statements. Returns null when it cannot be made.
@@ -288,8 +288,9 @@ ZQ_API ResultCode CardDefReadFromVltF(_ModuleS* module, const char16_t* system, 
 ZQ_API ResultCode CardGrpReadFromVltF(_ModuleS* module, const char16_t* system, const char16_t* module_name,
                                       bool* duplicate);
 ZQ_API ResultCode CardDefSaveToUVltF(_ModuleS* module, _BufFileS* file);  // kDestinationFull
-// Returns kAlreadyShown for a card that cannot be made, as when its name is taken, and for a tree that is too
-// deep; kNotFound for a file that ends early. The cards that a failed load has made stay.
+// Makes the module's cards from its local file. Returns kAlreadyShown for a card that cannot be made, as when
+// its name is taken, and for a tree that is too deep; kNotFound for a file that ends early. The cards that a
+// failed load has made stay.
 ZQ_API ResultCode CardDefLoadFromUVltF(_ModuleS* module, _BufFileS* file);
 
 // ==== XML names and schema

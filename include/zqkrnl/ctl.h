@@ -230,10 +230,11 @@ ZQ_API void CtlRefreshButtonStateV(_CtlS* button);
 // ---- For the loader of modules. Definitions that a failed load has made stay.
 
 ZQ_API void CtlInitModCtlListV(_ListHeaderS* list);
-// Returns kSqlParseError without a cursor, kOutOfMemory without memory, or the database's failure.
+// Makes the module's controls from the repository. Returns kSqlParseError without a cursor, kOutOfMemory
+// without memory, or the database's failure.
 ZQ_API ResultCode CtlReadAllCtlOfModFromDbF(_ModuleS* module, uint32_t language);
-// Returns kNotFound for a section that ends early, kAlreadyShown for a damaged one, kOutOfMemory without
-// memory.
+// Makes them from the module's local file. Returns kNotFound for a section that ends early, kAlreadyShown for
+// a damaged one, kOutOfMemory without memory.
 ZQ_API ResultCode CtlReadAllCtlFromFileF(_ModuleS* module, _BufFileS* file);
 ZQ_API ResultCode CtlWriteAllCtlToFileF(_ModuleS* module, _BufFileS* file);  // texts up to 240 characters
 

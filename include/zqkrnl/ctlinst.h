@@ -14,8 +14,8 @@ struct _RectS;
 
 // ---- Sets
 
-// The new set is the active one. Returns kOutOfMemory without memory, kUnknownError when one of its controls
-// cannot be made: there is no set then.
+// Makes the set of controls for a form, which is the active one then. Returns kOutOfMemory without memory,
+// kUnknownError when one of its controls cannot be made: there is no set then.
 ZQ_API ResultCode CtlCreateGrpCtlInstF(void* form, _GCtlInstS** set);
 ZQ_API ResultCode CtlDelGrpCtlInstF(_GCtlInstS* set);
 ZQ_API ResultCode CtlSelGrpCtlInstF(_GCtlInstS* set);  // makes it the active one
@@ -31,7 +31,8 @@ ZQ_API ResultCode CtlDrawGrpCtlF(_GCtlInstS* set, void* context, int32_t x_offse
 
 // ---- Instances
 
-// Returns null when the window cannot be made. Without `stack` the window lies below all others.
+// Makes one control of a set. Returns null when its window cannot be made. Without `stack` the window lies
+// below all others.
 ZQ_API _CtlInstS* CtlCreateCtlInstH(_GCtlInstS* set, _CtlS* control, bool stack);
 // Gives a new window its procedure, limits, state, choices or picture, font and value.
 ZQ_API ResultCode CtlInitCtlContentF(_CtlInstS* instance, const char16_t* text, bool build_choices,

@@ -50,8 +50,8 @@ ZQ_API void DatCnvYMDToDateStrExV(uint32_t year, uint32_t month, uint32_t day, u
 // Returns the seconds since midnight of "HH", "HH:MM" or "HH:MM:SS"; whether the time is valid is not
 // checked.
 ZQ_API int32_t DatCnvTimeStrToSecL(const char16_t* text);
-// The length chooses the form: over 1 "HH", over 3 "HH:MM", over 6 "HH:MM:SS". The buffer has room for the
-// whole form and its terminator.
+// Writes the seconds since midnight as a time. The length chooses the form: over 1 "HH", over 3 "HH:MM", over
+// 6 "HH:MM:SS". The buffer has room for the whole form and its terminator.
 ZQ_API void DatCnvSecToTimeStrV(uint32_t seconds, char16_t* buffer, uint32_t length);
 
 // Rewrites a date, or a date and a time, in place with "/" and ":", as scripts read them.
@@ -68,7 +68,8 @@ enum : uint32_t {
 // Reads a date, a time or both; what the text does not give is that of 1980-01-01 00:00:00. A blank text
 // gives the blank packet and 0.
 ZQ_API uint32_t DatCnvDateStrToDatePacketU(const char16_t* text, uint32_t format, _DatePacketS* packet);
-// A blank packet becomes a field of blanks. Nothing is written for a field type that holds no date.
+// Writes the part of a packet that a field of that type shows. A blank packet becomes a text of blanks.
+// Nothing is written for a field type that holds no date.
 ZQ_API void DatCnvDatePacketToDateStrV(const _DatePacketS* packet, uint32_t format, uint32_t field_type,
                                        char16_t* buffer, uint32_t size);
 // Does the same with another date separator; null is the locale's.

@@ -37,8 +37,8 @@ ZQ_API void FileReadNByteV(_BufFileS* file, void* buffer, uint32_t size, uint32_
 // Reads in pieces of 32767 bytes, each of which reports its own failure.
 ZQ_API void FileReadNByteHugeV(_BufFileS* file, void* buffer, uint32_t size, uint32_t place);
 
-// A write that follows a read goes on after the last byte that was handed out. Inside a compressed block that
-// can't be done: it is an internal error and returns kDestinationFull.
+// These write bytes. A write that follows a read goes on after the last byte that was handed out. Inside a
+// compressed block that can't be done: it is an internal error and returns kDestinationFull.
 ZQ_API ResultCode FileWriteNByteF(_BufFileS* file, const void* data, uint32_t size);
 ZQ_API ResultCode FileWriteNByteHugeF(_BufFileS* file, const void* data, uint32_t size);
 ZQ_API void FileWriteNByteV(_BufFileS* file, const void* data, uint32_t size, uint32_t place);
@@ -69,7 +69,7 @@ ZQ_API void FileAssertPosV(_BufFileS* file, uint32_t place);
 // Returns the size that the file had when it was opened, or got by FileChangeSizeF; writes do not count. For
 // a bad handle all bits are set.
 ZQ_API uint32_t FileGetSizeUl(_BufFileS* file);
-// Returns kDestinationFull when the file cannot be changed.
+// Cuts or lengthens the file. Returns kDestinationFull when it cannot be changed.
 ZQ_API ResultCode FileChangeSizeF(_BufFileS* file, uint32_t size);
 // Gives the local time of the last write, in steps of two seconds. Returns kBadHandle outside the years 1980
 // to 2107.

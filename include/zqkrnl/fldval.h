@@ -52,7 +52,8 @@ ZQ_API void FldAfterValChgV(_VsScrnS* screen, _FldS* field, bool changed, uint32
 // kValueTruncated. In the place of a packet an empty text stands for the blank one.
 ZQ_API ResultCode FldChgDbValF(_FldS* field, const void* db_value);
 
-// A cleared value is blank, but for the literals of a format mask; it counts as changed and not set.
+// These clear values: they are blank then, but for the literals of a format mask, and count as changed and
+// not set.
 ZQ_API ResultCode FldClearValF(_FldS* field);
 ZQ_API ResultCode FldGrpExClearAllValF(const char16_t* group, bool with_events, bool mark_set);  // always 0
 ZQ_API ResultCode FldGrpClearAllValF(const char16_t* group);  // with events, not set

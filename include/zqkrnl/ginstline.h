@@ -50,8 +50,8 @@ ZQ_API ResultCode GinstValidCurLineF(_GrpInstS* instance);  // kInvalidValue, af
 // all the same.
 ZQ_API ResultCode GinstValidActiveLineF(_GrpInstS* instance, bool with_children, bool stop_at_first,
                                         _FldS** field, ResultCode* code);
-// Returns kAlreadyExists when a line other than `except` (or 0) holds exactly the field's present value.
-// Deleted lines do not count. `except` is current afterwards.
+// Checks that no other line has the field's present value. Returns kAlreadyExists when a line other than
+// `except` (or 0) holds exactly that. Deleted lines do not count. `except` is current afterwards.
 ZQ_API ResultCode GinstIsFldValUniqueF(_GrpInstS* instance, _FldS* field, uint32_t except);
 
 // ---- New lines. Each is current afterwards. These return kBadParameter for a state that the line can't

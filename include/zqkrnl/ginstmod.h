@@ -27,8 +27,9 @@ ZQ_API bool GinstIsGInstOrChildModifiedB(_GrpInstS* instance);
 // Returns whether lines or their states have changed since GinstResetStateOfAllLineF.
 ZQ_API bool GinstIsGInstChgSinceResetB(_GrpInstS* instance);
 
-// Returns kProtectionViolation when the tree holds a modification that its instance, else its card group,
-// else the card refuses. What lies below inserted and deleted lines is not looked at.
+// Checks whether all modifications in the tree are allowed. Returns kProtectionViolation for one that its
+// instance, else its card group, else the card refuses. What lies below inserted and deleted lines is not
+// looked at.
 ZQ_API ResultCode GinstCheckRestrictionF(_GrpInstS* instance);
 
 // Marks all lines of the tree as unchanged and forgets the deleted ones. An empty new line stays new.

@@ -10,8 +10,8 @@
 
 ZQ_API void* MemAllocP(uint32_t size);     // null without memory
 ZQ_API void* MemAllocNewP(uint32_t size);  // the same, recording no caller
-// Returns kAlreadyFreed for a block that was freed already, is damaged or is none of the current instance's;
-// kBadParameter for null.
+// Frees a block. Returns kAlreadyFreed for one that was freed already, is damaged or is none of the current
+// instance's; kBadParameter for null.
 ZQ_API ResultCode MemFreeF(void* block);
 // Returns the block itself when it is large enough, else a new one with the same contents; or null without
 // memory, and then the old block stays. A null block makes a new one.

@@ -58,7 +58,7 @@ ZQ_API ResultCode PersAddPersistenceTypeF(uint32_t category, uint32_t type, Pers
                                           void* get_data_context, PersApplyFunc apply, void* apply_context,
                                           PersCheckFunc check, void* check_context);
 
-// Returns kBadVersion when the check of its type says so.
+// Has the item's type check it. Returns kBadVersion when that refuses the item.
 ZQ_API ResultCode PersCheckItemF(_PersItemS* item, bool is_new);
 // Hands the items with exactly this user data to their types, up to the first failure. Returns kNotFound for
 // an item of a type that nobody has registered.

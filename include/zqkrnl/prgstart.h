@@ -50,8 +50,8 @@ ZQ_API void PrgCleanUpTaskV();
 ZQ_API int32_t PrgChkExecRightF(uint32_t access_category, const char16_t* system, const char16_t* program);
 inline constexpr uint32_t kChainBeside = 1;          // this program stays
 inline constexpr uint32_t kChainWithoutClose = 128;  // the host closes this program itself
-// `target` is "SYSTEM,PROGRAM". Returns kFileNotFound without one, kBadParameter for a bad one,
-// kProtectionViolation without the right.
+// Goes on to another program, which `target` names as "SYSTEM,PROGRAM". Returns kFileNotFound without one,
+// kBadParameter for a bad one, kProtectionViolation without the right.
 ZQ_API ResultCode PrgChainPrgF(const char16_t* target, uint32_t access_category, uint32_t flags);
 // Goes on to the program that the process's command line names after "/PRG:" or "/DLL:", else to this one.
 ZQ_API ResultCode PrgRestartPrgF();

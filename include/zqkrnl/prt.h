@@ -35,7 +35,8 @@ ZQ_API ResultCode PrtOpenVPPForPRNF();
 
 // Any code but kPrtFinish aborts the job; kPrtAbortSilently raises no event.
 inline constexpr uint32_t kPrtFinish = 0, kPrtAbort = 1, kPrtAbortSilently = 255;
-// Returns kNotFound when nothing is open, kAlreadyShown when the printer did not take all of the job.
+// Closes the page and ends its job. Returns kNotFound when nothing is open, kAlreadyShown when the printer
+// did not take all of the job.
 ZQ_API ResultCode PrtCloseVPPF(uint32_t abort_code);
 
 // ---- Writing. A carriage return starts a new line, a backspace goes back, a line feed is ignored.

@@ -20,7 +20,8 @@ ZQ_API ResultCode UbResetF(UndoBuffer* buffer);     // forgets all records
 
 ZQ_API uint32_t UbGetNbOfTransU(UndoBuffer* buffer);
 ZQ_API uint32_t UbGetCurTransNdxU(UndoBuffer* buffer);
-// Returns kNotFound for an index above the number of records.
+// Sets the current index: that many records count as done. Returns kNotFound for an index above the number of
+// records.
 ZQ_API ResultCode UbSetCurTransNdxF(UndoBuffer* buffer, uint32_t index);
 
 // Adds a record. Returns kOutOfMemory when it could never fit: nothing changes then.

@@ -49,7 +49,7 @@ ZQ_API _VltBlobS* VltBlobModFindNextH(_VltBlobS* blob);
 ZQ_API ResultCode VltBlobModAddBlobF(_ModuleS* module, uint32_t bank, const char16_t* name,
                                      const char16_t* description, uint32_t language, siblings::BlobTag* data,
                                      _VltBlobS** added);
-// The copies share the data of their originals. Stops at the first failure.
+// Adds copies of all blobs of the source, up to the first failure. They share the data of their originals.
 ZQ_API ResultCode VltBlobModCloneAllVltBlobF(_ModuleS* source, uint32_t source_bank, _ModuleS* target,
                                              uint32_t target_bank);
 

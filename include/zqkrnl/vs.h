@@ -129,7 +129,8 @@ ZQ_API ResultCode VsCopyBufToVsF(_VsScrnS* screen, uint32_t column, uint32_t lin
 
 // ---- Lines
 
-// What leaves the screen is lost, in every mode. As many lines as it has, or more, change no cell.
+// These move the lines of the screen. What leaves it is lost, in every mode. As many lines as it has, or
+// more, change no cell.
 ZQ_API ResultCode VsScrollUpNLineF(_VsScrnS* screen, uint32_t count);
 ZQ_API ResultCode VsScrollDownNLineF(_VsScrnS* screen, uint32_t count);
 ZQ_API ResultCode VsScrollUpF(_VsScrnS* screen);
@@ -137,7 +138,7 @@ ZQ_API ResultCode VsScrollDownF(_VsScrnS* screen);
 
 ZQ_API ResultCode VsInsLineF(_VsScrnS* screen);  // a blank one at the cursor
 ZQ_API ResultCode VsDelOneLineF(_VsScrnS* screen);
-// The rest of the cursor's line becomes a line of its own, and the cursor goes to its start. Returns
+// Makes the rest of the cursor's line a line of its own, to whose start the cursor goes. Returns
 // kBadParameter on the last line in mode kVsWraps.
 ZQ_API ResultCode VsSplitLineF(_VsScrnS* screen);
 // Appends the cursor's line to the one *above*; what does not fit is lost. The cursor goes to the seam.
@@ -150,7 +151,8 @@ ZQ_API ResultCode VsGetOvlPosF(_VsScrnS* screen, uint32_t* lines_above);
 // ---- The whole text. Reading leaves the screen where it shows the line that was read last.
 
 ZQ_API ResultCode VsGetNbOfLineF(_VsScrnS* screen, uint32_t* count);  // without the empty ones after its end
-// Empty lines *on* the screen count nothing, so this is not the room that VsGetVsTxtF needs.
+// Gives the length of the text, in which empty lines *on* the screen count nothing. So it is not the room
+// that VsGetVsTxtF needs.
 ZQ_API ResultCode VsComputeTxtSizeF(_VsScrnS* screen, uint32_t line_end_length, uint32_t* length);
 // Copies a line without trailing blanks; the buffer has room for columns + 1. Returns kBadParameter when the
 // text has no such line.

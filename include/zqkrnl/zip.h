@@ -76,15 +76,16 @@ ZQ_API void ZipPut2v(void* data, uint32_t* size, void* memory_io);
 using ZipBlockReadFunc = ResultCode (*)(void* user, void* buffer, uint32_t capacity, uint32_t* count);
 using ZipBlockWriteFunc = ResultCode (*)(void* user, const void* data, uint32_t size);
 
-// No callback gets more than the staging size (kBadParameter for 0) at once. The first failure of a callback
-// is returned. The totals, which may be null, count header and trailer on the compressed side.
+// Compresses what `read` gives, and hands it to `write`. No callback gets more than the staging size
+// (kBadParameter for 0) at once. The first failure of a callback is returned. The totals, which may be null,
+// count header and trailer on the compressed side.
 ZQ_API ResultCode ZipBlockCompressF(uint32_t mode, uint32_t staging_size, ZipBlockReadFunc read,
                                     void* read_user, ZipBlockWriteFunc write, void* write_user,
                                     const void* header, uint32_t header_size, const void* trailer,
                                     uint32_t trailer_size, uint32_t* uncompressed_total,
                                     uint32_t* compressed_total);
-// Returns kBadRecord for a damaged or cut stream; one cut between two blocks is known by its missing trailer
-// only. A header or trailer without a buffer is skipped.
+// Expands such a stream. Returns kBadRecord for a damaged or cut one; a cut between two blocks is known by
+// the missing trailer only. A header or trailer without a buffer is skipped.
 ZQ_API ResultCode ZipBlockUncompressF(uint32_t mode, uint32_t staging_size, ZipBlockReadFunc read,
                                       void* read_user, ZipBlockWriteFunc write, void* write_user,
                                       void* header, uint32_t header_size, void* trailer,

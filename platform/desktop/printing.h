@@ -45,10 +45,10 @@ bool EnumPrintersW(uint32_t flags, std::nullptr_t, uint32_t level, void* buffer,
 bool OpenPrinterW(const char16_t* name, Handle& printer, std::nullptr_t);  // the name without regard to case
 bool ClosePrinter(Handle printer);
 
+inline constexpr uint32_t DM_OUT_BUFFER = 2, DM_IN_PROMPT = 4, DM_IN_BUFFER = 8;
 // Mode 0 returns the size of a device mode, DM_OUT_BUFFER fills one with the printer's settings, all three
 // together show its properties and write the user's choice back. Without DM_IN_PROMPT the mode that comes in
 // goes out as far as the printer can obey it. Returns IDOK or IDCANCEL, or a number below 0 for a failure.
-inline constexpr uint32_t DM_OUT_BUFFER = 2, DM_IN_PROMPT = 4, DM_IN_BUFFER = 8;
 int32_t DocumentPropertiesW(Handle owner, Handle printer, const char16_t* name, DeviceMode* out,
                             const DeviceMode* in, uint32_t mode, Language language = Language::kEnglish);
 

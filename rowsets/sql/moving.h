@@ -47,7 +47,7 @@ class RowMover {
 // Moves the row of the record, or of a line that was written already, to the key that somebody has given it
 // since.
 bool FollowKey(Write& write);
-// Shows the new key of the line in the fields in its details, which may have fields of their own for it.
+// Puts the new key of the line in the fields into those fields of its details that show it.
 void ShowNewKeyBelow(_GrpInstS& moved);
 // Puts the key that its row has back into the fields of a line, before the row is deleted.
 bool ReturnToKeyOfRow(Write& write);

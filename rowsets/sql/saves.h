@@ -41,7 +41,7 @@ struct Save {
     bool is_written = false;        // its statement has run
     bool has_later_values = false;  // somebody has written into it after that
     const Fields* sent = nullptr;   // the fields that the save has written; known after the reset
-    LineKey key = {};  // the key that its row has got, where the list of deleted lines may name it
+    LineKey key = {};         // the key that its row has got, where the list of deleted lines may name it
     LineKey former_key = {};  // the key in whose place the database has given the line a new number
   };
   struct DeletedLine {
