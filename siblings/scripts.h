@@ -61,9 +61,9 @@ std::vector<UncompiledScript> SptTakeUncompiled();
 // Writes the compiled objects as one section at the file's position, through its buffer. Returns
 // kNotSupported when the engine cannot save an object.
 ResultCode SptSaveCompiledObjF(_BufFileS* file);
-// Loads such a section, which takes the place of compiling. Returns kBadVersion, and changes nothing, unless
-// the section is whole, comes from the same engine and holds exactly the scripts that there are, with the
-// texts that they have.
+// Loads a section of compiled objects, which takes the place of compiling. Returns kBadVersion, and changes
+// nothing, unless the section is whole, comes from the same engine and holds exactly the scripts that there
+// are, with the texts that they have.
 ResultCode SptLoadCompiledObjF(_BufFileS* file);
 
 // These forget compiled objects; one that is missing is no failure.

@@ -59,7 +59,8 @@ class ModalList {
   std::span<Handle> free_;
 };
 
-// Lists these windows before any is disabled, since that can change their order.
+// Returns the window and those of its sibling windows that belong to the calling thread. They are listed
+// before any is disabled, since that can change their order.
 std::vector<Handle> ThreadWindowsBeside(Handle window) {
   std::vector<Handle> windows;
   for (Handle next = GetWindow(window, GW_HWNDFIRST); next; next = GetWindow(next, GW_HWNDNEXT)) {

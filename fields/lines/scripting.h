@@ -31,7 +31,8 @@ class VisitedLine {
   ~VisitedLine();
   VisitedLine(const VisitedLine&) = delete;
 
-  // Unless it is 0 the fields hold another line, and must not be changed.
+  // Returns why the line could not be selected, or 0. After a failure the fields hold another line, and must
+  // not be changed.
   ResultCode failure() const { return failure_; }
 
  private:

@@ -56,7 +56,8 @@ struct Link {
 };
 using Links = std::vector<Link>;
 
-// This and DestinationsOf return nothing when a field is missing.
+// SourcesOf returns the columns by which a join finds its row, and DestinationsOf those that it reads. Both
+// return nothing when a field is missing.
 
 Links SourcesOf(const KXGrp& group, const _JoinDefS& join) {
   Links links;

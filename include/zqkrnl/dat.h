@@ -82,9 +82,9 @@ ZQ_API void DatSetToDayDateV(_DatePacketS* packet);
 // Writes "2019-12-25T10:05:00" or the part that the field type holds; an empty text for the blank packet.
 ZQ_API void DatCnvDatePacketToXmlDateV(const _DatePacketS* packet, uint32_t field_type, char16_t* buffer,
                                        uint32_t size);
-// Reads such a text. Fractions of a second and the time zone are accepted and ignored, and only the form is
-// checked: month 13 passes. Returns kBadParameter for another form, kNotSupported for a year before our era;
-// the packet then stays as it was.
+// Reads an XML date, a time or both. Fractions of a second and the time zone are accepted and ignored, and
+// only the form is checked: month 13 passes. Returns kBadParameter for another form, kNotSupported for a year
+// before our era; the packet then stays as it was.
 ZQ_API ResultCode DatCnvXmlDateToDatePacketF(const char16_t* text, uint32_t field_type, _DatePacketS* packet);
 
 // ---- Clock and names

@@ -21,8 +21,8 @@ ZQ_API void SbarDispMsgWithAtomV(const char16_t* atom);
 // Shows the application's text for a failed validation and beeps, unless kEventErrorMessage returns
 // kProgrammerRefused.
 ZQ_API void SbarDispFldErrByNoF(ResultCode code, _FldS* field);
-// Takes that text away if it is still there, except under kBatchKeepStatusErrors. Forms do so at the next
-// check.
+// Takes the text of a failed validation away if it is still there, except under kBatchKeepStatusErrors. Forms
+// do so at the next check.
 ZQ_API void SbarCancelFldErrV();
 
 // Covers the main text in the window; null uncovers it. Help is never redirected.

@@ -21,7 +21,7 @@ ZQ_API void StrCnvBinToXmlHexV(const uint8_t* bytes, uint32_t count, char16_t* t
 // ---- Base32, an alphabet of the kernel's own without 0, 1, I and O. Each character carries 5 bits.
 
 ZQ_API void StrCnvToBase32V(const uint8_t* bytes, char16_t* text, uint32_t characters);
-// Reads such a text, in capitals or not. Returns -1 for another character.
+// Reads a base32 text, in capitals or not. Returns -1 for another character.
 ZQ_API int32_t StrCnvFromBase32F(const char16_t* text, uint8_t* bytes, uint32_t characters);
 
 // ---- Base64, padded. Without a buffer both only return the size of the result.

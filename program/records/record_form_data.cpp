@@ -171,8 +171,8 @@ void PutValueOfRecord(const _FldS& selected, const Slot& part) {
   }
 }
 
-// Returns those fields with one of these marks that an UPDATE may set. A new value ends the mark, whether it
-// comes from the user, a script or a join.
+// Returns the fields that have one of the marks, and that an UPDATE may set. A new value ends the mark,
+// whether it comes from the user, a script or a join.
 template <class... Marks>
 FieldList UpdatableWith(Marks... marks) {
   return Table().columns.Where([&](_FldS& field) {

@@ -209,13 +209,13 @@ void RestoreBlankedKey();
 // Puts back the db form that was last read or written, if the field is a column of the record shown. A join
 // or a failed save leaves there what was typed.
 void RestoreStoredDbForm(_FldS& field);
-// Returns those of the fields that the user has typed into, with what was last read or written there.
+// Returns the fields that the user has typed into, with what was last read or written there.
 std::vector<rowsets::TypedColumn> TypedColumnsOf(const FieldList& fields);
 void TakeAsRead(const std::vector<rowsets::TypedColumn>& changes);
 void NoteCutsTold(const std::vector<rowsets::TypedColumn>& texts);
 std::shared_ptr<const SavedRecord> CopySavedRecord();
-// Returns to that copy, after what was written since has been rolled back: fields that hold anything else
-// have changed.
+// Makes a copy from CopySavedRecord the saved record again, once what was written since has been rolled back.
+// Fields that hold anything else count as changed.
 void ReturnToSavedRecord(const SavedRecord& record);
 // Gives the field what the record has there, or nothing in an empty form. No event tells of a change.
 void RestoreStoredValue(_FldS& field);

@@ -244,8 +244,8 @@ class TemporarySelection {
   ~TemporarySelection() { End(); }
   TemporarySelection(const TemporarySelection&) = delete;
 
-  // Unless it is 0 the fields hold the line of another instance, and must be left alone. It has been
-  // reported.
+  // Returns why the instance could not be selected, or 0. After a failure, which has been reported, the
+  // fields hold the line of another instance, and must be left alone.
   ResultCode failure() const { return failure_; }
   // Makes the instance active once more, after anything that calls out. Returns kBadHandle when it is gone.
   ResultCode Resume();

@@ -66,7 +66,7 @@ ResultCode VinstInsGrpValF(_GrpInsVS& rowset, uint32_t before, const LineHeader&
 ResultCode VinstExReadLineF(_GrpInsVS& rowset, uint32_t line, LineHeader& header, bool field_events);
 ResultCode VinstReadLineF(_GrpInsVS& rowset, uint32_t line,
                           LineHeader& header);  // events if scripts want them
-// Raises these events: kEventFldAnswerChanged for each field.
+// Raises kEventFldAnswerChanged for each field.
 void AnnounceFields(KXGrp& group, uint32_t reason, uint32_t walk_flags = 0);
 inline void AnnounceLoadedFields(KXGrp& group) { AnnounceFields(group, kReasonFromBuffer); }
 ResultCode VinstReadFieldF(_GrpInsVS& rowset, uint32_t line, _FldS& field);  // into that field alone

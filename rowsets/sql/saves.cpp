@@ -307,7 +307,8 @@ void ForgetMoves(_GrpInstS& list) {
   std::erase_if(list.new_lines, [](const auto& line) { return !line.second.IsRenumbered(); });
   for (auto& [bookmark, line] : list.new_lines) {
     line.key = line.read;
-    // The deleted line is gone when that was saved alone.
+    // The row is that of the deleted half again, unless that is gone: a save of the single line has dropped
+    // it.
     line.is_own = line.deleted_half && !GinstGetLineIndexFromBookmarkU(&list, line.deleted_half);
   }
 }
@@ -449,7 +450,7 @@ void NoteSentLine(_GrpInstS& instance) {
   const TemporarySelection selection(instance);
   if (selection.failure()) return;
   Save::Line& line = CurrentLineOf(instance, *save);
-  // A handler may have given it another key meanwhile.
+  // A line that was a changed one may be a new one by now, since a handler has given it another key.
   if (!std::exchange(line.is_new_with_master, false)) line.state = std::max(line.state, instance.state);
   NoteKey(instance, line);
   Save::Fields sent;

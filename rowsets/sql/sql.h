@@ -24,7 +24,7 @@ bool HoldsUnsentValues(const _GrpInstS& instance);
 
 // Tells whether the definitions name values that the database gives (given_values.cpp).
 bool HasGivenValues(const KXGrp& group);
-// Reads these values for the rows of a tree, after its save and reset.
+// Reads the values that the database gives to the rows of a tree, after its save and reset.
 void ReadGivenValues(_GrpInstS& top);
 
 // Builds the UPDATE that is needed when a row of `moved` gets another key, in the table of that group or of

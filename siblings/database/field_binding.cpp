@@ -130,7 +130,8 @@ bool TakeReturnedValue(const _DbConnectS& connection, const char16_t* column, _F
   return false;
 }
 
-// These two give the field its db form and its screen form, and show their failures.
+// These two give a field its number: the one of the last INSERT, or the next one of a sequence. They fill
+// both of its forms, and show their failures.
 
 void ReadInsertedValue(_DbConnectS& connection, const char16_t* sequence, const char16_t* table,
                        const char16_t* column, _FldS* field) {

@@ -236,7 +236,8 @@ void Create(Handle window, const CreateRecord* creation) {
 
 }  // namespace
 
-// The messages about lines and undo go to the default procedure, which returns 0.
+// The window procedure of masked edits. It leaves the messages about lines and undo to the default procedure,
+// which returns 0.
 int64_t CtlFmtWndProcL(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam) {
   if (message == WM_CREATE) {
     Create(window, reinterpret_cast<const CreateRecord*>(lparam));

@@ -89,7 +89,7 @@ class TextView : public Control {
 
   bool Copy();
   void Paste() { InsertForeign(IsReadOnly() ? std::nullopt : GetClipboardText(window_)); }
-  // Changes its line ends to those of this text.
+  // Inserts a text from outside, with its line ends changed to those that are used here.
   void InsertForeign(const std::optional<std::u16string>& text);
   int64_t AnswerAboutLines(uint32_t message, uint64_t wparam, int64_t lparam);
 
