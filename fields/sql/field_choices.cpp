@@ -42,9 +42,9 @@ ResultCode LoadControls(const _FldS& field, const char16_t* selected) {
                               field.texts[kChoicesText], selected);
 }
 
-// Gives the field another list, or none. Its value stays the same, and shows the code that the new list has
-// for it. Where the list has none, a code that was typed stands for what the list says of it, as in lists
-// that depend on another field. A code that the list lacks, too, goes on standing for its former value.
+// Gives the field another list, or none. Its value stays the same, and is shown by the code that the new list
+// has for it. If the list lacks the value, but has the code that somebody has typed, that code gets its new
+// value: lists may depend on another field. If it lacks both, code and value stay as they were.
 void AdoptList(_FldS& field, char16_t* list) {
   const bool is_choice = field.Type().Is(kKindChoice), is_entered = is_choice && !field.stored.KeepsDbForm();
   if (is_entered) KeepMeaning(field);
@@ -106,8 +106,8 @@ ResultCode FldReadChoiceListF(_FldS* field) {
   if (!IsField(field)) return kBadHandle;
   const FieldRef living(field);
   if (PrgIsTavrixInDesignModeB()) return kSuccess;
-  // A handler may give a list of his own now, or change the one that is read. He will be asked for the next
-  // one, too, so that neither counts as given.
+  // A handler may give a list of his own now, or change the one that is read. Such a list does not count as
+  // given by a caller, since he will be asked again when it is due.
   if (RaiseFieldEvent(kEventFldBeforeChoice, *field) != 0) {
     if (living) field->has_given_choices = false;
     return kSuccess;

@@ -13,8 +13,8 @@ constexpr uint16_t kErrorTag = 2321;
 
 _WrpClassS error_wrappers, list_wrappers;
 
-// Gives an object that ends the dead tag: one on the stack or inside a host's record stays readable
-// afterwards. The compiler must not take this last write for a useless one.
+// Marks an object as dead at its end, since one on the stack or inside a host's record stays readable. The
+// compiler must not take this last write for a useless one.
 void MarkDead(uint16_t& tag) { *const_cast<volatile uint16_t*>(&tag) = kDeadTag; }
 
 }  // namespace

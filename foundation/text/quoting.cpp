@@ -17,7 +17,8 @@ constexpr uint32_t At(uint16_t number) { return Place(Module::STRCNV, number); }
 
 // ---- Arguments
 
-// Finds the first separator outside double quotes, or returns kNone, as for an empty one.
+// Returns the place of the first separator outside double quotes, or kNone. An empty separator is never
+// found.
 size_t FindSeparator(std::u16string_view text, std::u16string_view separator) {
   if (separator.empty()) return kNone;
   Nesting nesting(kSkipDoubleQuoted);

@@ -46,9 +46,9 @@ ZQ_API void FileWriteNByteHugeV(_BufFileS* file, const void* data, uint32_t size
 
 // Writes a text as a u16 count and its characters. A longer one than 65535 is a failed write.
 ZQ_API void FileWriteStrV(_BufFileS* file, const char16_t* text, uint32_t place);
-// Reads a text that FileWriteStrV has written into the buffer, which has room for most + 1 characters (0: no
-// limit), and returns the buffer. When it is null, the text comes in a new block that the caller frees, or
-// null without memory. A longer text is reported and stays unread; one that is cut off reads as empty.
+// Reads a text of FileWriteStrV into the buffer, which has room for most + 1 characters (0: no limit), and
+// returns the buffer. When it is null, the text comes in a new block that the caller frees, or null without
+// memory. A longer text is reported and stays unread; one that is cut off reads as empty.
 ZQ_API char16_t* FileReadStrPsz(_BufFileS* file, char16_t* buffer, uint32_t most, uint32_t place);
 
 // Writes what waits in the buffer, or drops what is unread there.

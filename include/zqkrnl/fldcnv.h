@@ -79,7 +79,8 @@ ZQ_API ResultCode FldGrpCnvAllValToDbValF(const char16_t* group);  // with both 
 
 // ---- Between program form and screen form, by a field's definition. The field's own value is not touched.
 
-// For what can't be converted they give an empty text, and return 0. `size` counts bytes for raw data.
+// These convert a text by the rules of the field's type. For what can't be converted they give an empty text,
+// and return 0. `size` counts bytes for raw data.
 ZQ_API ResultCode FldCnvValFromProgToExtWithFldF(const char16_t* program_value, char16_t* buffer,
                                                  uint32_t size, _FldS* field);
 // Pads numbers and choices to the size. Returns kBadHandle for a size below 2.

@@ -51,7 +51,8 @@ struct Bank {
   std::unordered_multimap<uint32_t, _ActionS*> by_id;  // the shadowed ones too
 };
 
-// What an event that is under way comes to next. Whoever removes a trigger or an action moves it on.
+// The action and the trigger whose turn is next while an event is delivered. Whoever removes one of them
+// moves this on.
 struct Delivery {
   _ActTriggerS* next_trigger;
   _ActionS* next_action;

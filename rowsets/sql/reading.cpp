@@ -314,7 +314,7 @@ ResultCode ReadLines(const Statements& sql, _GrpInstS& instance, void* given_for
   const bool is_record = instance.IsVertical();
   const ResultCode result = is_record ? ReadRecord(instance, cursor, form, show)
                                       : ListFetch(instance, cursor, form, show).Run(append, true);
-  // Details have left their own codes.
+  // The code is set last, since the reading of details has left others there.
   VarSetErrCodeV(result == kNotFound && (is_record || append) ? kNotFound : kSuccess);
   if (!living) return kBadHandle;
   return result == kNotFound && !is_record ? kSuccess : result;

@@ -106,8 +106,8 @@ void ForgetSentTree(_GrpInstS& top);
 // unchanged, and then NoteSentLine for each line that will, while it is current.
 void NoteUnsettledSave(_GrpInstS& instance);
 void NoteSentLine(_GrpInstS& instance);
-// Makes modified again what saves had written in the tree, and what was taken back since. It costs little
-// where nothing was. Handlers may delete the instance meanwhile.
+// Makes modified again what saves have written in the tree and the database has taken back since. It costs
+// little where nothing was. Handlers may delete the instance meanwhile.
 void ReturnToUnsaved(_GrpInstS& top);
 // Makes the lines of an instance new again when their rows are taken back while that of their master stays.
 void CountLinesAsNew(_GrpInstS& details);

@@ -63,7 +63,8 @@ class FileLines {
 
   platform::TextEncoding encoding_ = {};
   std::string content_, empty_lines_, line_end_;
-  size_t former_ = kNone, former_text_ = kNone;  // which line of the file was appended last, and with a text
+  // The line of the file that was appended last, and the last one with a text.
+  size_t former_ = kNone, former_text_ = kNone;
   size_t hidden_left_ = 0;
   bool keeps_order_ = true;
 };
