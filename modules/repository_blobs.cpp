@@ -115,7 +115,8 @@ _VltBlobS* VltBlobModFindNextH(_VltBlobS* blob) {
 _VltBlobS* VltBlobModFindH(_ModuleS* module, uint32_t bank, const char16_t* name) {
   _VltBlobS* blob = VltBlobModFindFirstH(module, bank);
   if (!name) return blob;
-  if (!VltBlobFindH(bank, name)) return nullptr;  // spares a loader the walk
+  // A new name, as while loading, needs no walk through the list.
+  if (!VltBlobFindH(bank, name)) return nullptr;
   const std::u16string_view wanted = NameOf(name, kMostVltBlobText);
   while (blob && blob->name != wanted) blob = blob->next_in_module;
   return blob;

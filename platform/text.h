@@ -70,7 +70,8 @@ constexpr bool IsSecondHalf(char16_t c) { return (c & 0xFC00) == 0xDC00; }
 constexpr bool IsPairAt(std::u16string_view text, size_t at) {
   return at + 1 < text.size() && IsFirstHalf(text[at]) && IsSecondHalf(text[at + 1]);
 }
-// CutLength returns how much of a text stays when it is cut at `most` places. No half of a character stays.
+// SplitsCharacterAt tells whether a cut at that place would leave half a character. CutLength returns how
+// much of a text stays when it is cut at `most` places, without such a half.
 bool SplitsCharacterAt(std::u16string_view text, size_t at);
 inline size_t CutLength(std::u16string_view text, size_t most) {
   return text.size() <= most ? text.size() : most - SplitsCharacterAt(text, most);
@@ -112,7 +113,7 @@ inline std::u16string_view TrimLeft(std::u16string_view text) {
 // ---- Numbers. White space is skipped, a sign may stand in front, reading stops at the first other
 // character.
 
-// 2147483648 to 4294967295 keep their bits; larger ones are cut to the limits.
+// Reads an integer. 2147483648 to 4294967295 keep their bits; larger ones are cut to the limits.
 int32_t _wtoi(const char16_t* text);
 int64_t _wtoi64(const char16_t* text);  // the same with 64 bits
 // Reads a decimal number, correctly rounded: with "." only, and neither hexadecimal nor "inf" nor "nan".

@@ -112,7 +112,8 @@ void RestoreBlankedKey() {
 void RestoreStoredDbForm(_FldS& field) {
   if (Program().record_is_missing) return;
   ReadValue* column = FindColumn(field);
-  // A refused save of the main card has told what somebody else has put there.
+  // What somebody else has put there meanwhile counts as read, too, once a refused save of the main card has
+  // told it.
   const ReadValue* read = column ? rowsets::FindReadValue(field) : nullptr;
   if (read && read->is_told) *column = *read;
   if (column && column->db_form.size() == field.DbValue().ByteSize()) rowsets::PutBackDbForm(field, *column);

@@ -214,8 +214,8 @@ std::vector<rowsets::TypedColumn> TypedColumnsOf(const FieldList& fields);
 void TakeAsRead(const std::vector<rowsets::TypedColumn>& changes);
 void NoteCutsTold(const std::vector<rowsets::TypedColumn>& texts);
 std::shared_ptr<const SavedRecord> CopySavedRecord();
-// Makes a copy from CopySavedRecord the saved record again, once what was written since has been rolled back.
-// Fields that hold anything else count as changed.
+// Goes back to a saved record that CopySavedRecord has copied, once what was written since has been rolled
+// back. Fields that hold anything else count as changed.
 void ReturnToSavedRecord(const SavedRecord& record);
 // Gives the field what the record has there, or nothing in an empty form. No event tells of a change.
 void RestoreStoredValue(_FldS& field);
