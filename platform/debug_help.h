@@ -25,7 +25,7 @@ void RtlCaptureContext(StackFrame& context);
 // Moves to the frame's caller. The stack ends when this returns false or gives an instruction of 0.
 bool StackWalk64(StackFrame& frame);
 
-// Both are called once in a process, before names are asked for.
+// Both prepare the look-up of names, and are called once in a process, before the first.
 void SymSetOptions(uint32_t options);
 bool SymInitialize();
 

@@ -21,7 +21,7 @@ class HostLibrary {
   // version whose headers the kernel knows. Any other goes by its file.
   explicit HostLibrary(const char* name);
   HostLibrary(const HostLibrary&) = delete;
-  // Is false where the host has no such library, or one without a function that is needed.
+  // Returns false where the host has no such library, or one without a function that is needed.
   explicit operator bool() const { return is_complete_; }
   // Returns the file of a library as messages name it: "libxml2.so.2".
   static std::string_view FileOf(std::string_view name);

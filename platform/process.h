@@ -21,8 +21,8 @@ struct SystemVersion {
 bool GetVersionExW(SystemVersion& version);
 bool GetEnvironmentText(const char16_t* name, std::u16string& value);
 
-// Whether message boxes can be seen (bit WSF_VISIBLE of the window station). They can with a viewer. The bit
-// stays set when the display ends: MessageBoxW finds an answer then.
+// The flag WSF_VISIBLE is set when message boxes can be seen, which takes a viewer. It stays set when the
+// display ends: MessageBoxW finds an answer then.
 enum : uint32_t { WSF_VISIBLE = 1 };
 uint32_t GetWindowStationFlags();
 

@@ -14,7 +14,7 @@ enum : int { _O_RDONLY = 0, _O_WRONLY = 1, _O_RDWR = 2, _O_CREAT = 0x100, _O_TRU
 enum : int { _SH_DENYRW = 0x10, _SH_DENYWR = 0x20, _SH_DENYNO = 0x40 };
 enum : int { _S_IREAD = 0x100, _S_IWRITE = 0x80 };
 
-// Returns a descriptor above 2, or -1 (ENOENT: no such file; EACCES: refused).
+// Opens a file. Returns a descriptor above 2, or -1 (ENOENT: no such file; EACCES: refused).
 int _wsopen(const char16_t* path, int flags, int sharing, int permission = _S_IREAD | _S_IWRITE);
 // Less than asked is read only at the end of the file.
 int _read(int descriptor, void* buffer, uint32_t size);

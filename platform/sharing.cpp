@@ -179,7 +179,7 @@ void Register(int descriptor, const std::u16string& path, const FileOpening& ope
 
 enum class Marked { kDone, kRefused, kFileHasGone };
 
-// Tests the marks of others and sets the own ones.
+// Tests the marks of others, and sets those of this open.
 Marked Mark(int descriptor, const std::string& host_path, const std::u16string& path,
             const FileOpening& opening, const struct stat& status) {
   if (!IsStillAt(host_path, status)) return Marked::kFileHasGone;

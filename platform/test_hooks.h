@@ -110,7 +110,7 @@ HttpTestSettings& HttpSettings();
 // ---- Handles
 
 size_t CountHandles(const char* kind);  // live ones; null: of every kind
-// Closes those that are still live and names each one.
+// Closes the handles of that kind that are still live, and adds a name for each to `left_open`.
 void CloseLeftOpen(const char* kind, std::vector<std::string>& left_open);
 
 // ---- Steps of ResetAll that need what a file keeps to itself

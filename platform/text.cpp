@@ -443,7 +443,7 @@ uint64_t DifferenceFromBlanks(const char16_t* four_characters) {
   return word ^ kFourBlanks;
 }
 
-// The fixed count lets the compiler make vector code of the loop.
+// Blocks have a fixed length, so that the compiler makes vector code of the loop over one.
 constexpr size_t kBlockCharacters = 128;
 bool IsBlankBlock(const char16_t* block) {
   uint64_t differences = 0;

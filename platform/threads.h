@@ -32,7 +32,7 @@ class CriticalSection {
   pthread_mutex_t lock_ = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
 };
 
-// These events reset themselves: a set event releases one waiter and is then reset; set without a waiter it
+// Makes an event that resets itself: when it is set, it releases one waiter and is reset; without a waiter it
 // stays set.
 Handle CreateEventW();
 bool SetEvent(Handle event);

@@ -66,7 +66,7 @@ class DbCursor {
   }
   ResultCode Close() { return cursor_ ? DbCloseF(std::exchange(cursor_, nullptr)) : kSuccess; }
 
-  // The text must live as long as the cursor runs.
+  // Binds a text, which must live as long as the cursor runs.
   ResultCode Bind(const char16_t* name, const char16_t* text, uint32_t type = kFldAlphanumeric) {
     return DbBindF(cursor_, name, type, text, 0);
   }

@@ -40,7 +40,7 @@ uint32_t DsetGetNbOfElemUl(DsetHandle set);
 ResultCode DsetSaveElemF(DsetHandle set, uint32_t index, uint32_t data_size, uint32_t, const void* header);
 // Inserts an element before the one at `index`.
 ResultCode DsetAddElemF(DsetHandle set, uint32_t data_size, uint32_t index, uint32_t, const void* header);
-// Adds an element at the end that was deleted, with the bookmark that it had. Returns kBadParameter when
+// Puts a deleted element back, at the end and with the bookmark that it had. Returns kBadParameter when
 // another one has it.
 ResultCode DsetReturnElemF(DsetHandle set, uint32_t data_size, const void* header, uint64_t bookmark);
 // Loads the data into the work buffer; zeros fill the rest for an element without data, and for one that

@@ -39,7 +39,7 @@ uint16_t FormShortKeyU(uint32_t code);
 // ---- Messages
 
 inline constexpr uint32_t kFormKeyMessage = 1043;  // to a form's window; wparam: the key's code
-// Is sent to the window of an input form when the user leaves its fields by a key; lparam is not 0 for
+// This is sent to the window of an input form when the user leaves its fields by a key; lparam is not 0 for
 // backwards.
 inline constexpr uint32_t kFormFocusStepMessage = 1026;
 inline constexpr uint32_t kFormFieldEnteredMessage = 1040;  // to the main window: another field is current
@@ -161,7 +161,8 @@ inline constexpr uint32_t kFormCheckLeftField = 1, kFormKeepFocus = 2;
 // left, which has been shown.
 ResultCode FormMakeFldCurF(Form* form, _FldS* field, uint32_t position, uint32_t caret, uint32_t flags);
 
-// These select a field without any check of the one that is left.
+// FormSelFldF selects the field after or before the given one, as `mode` says, and FormSelFldInListF the
+// given one. Neither checks the field that is left.
 enum : uint32_t { kFormFieldAfter = 1, kFormFieldBefore = 2 };
 ResultCode FormSelFldF(Form* form, _FldS* field, uint32_t mode, uint32_t caret);  // kNotFound without one
 ResultCode FormSelFldInListF(Form* form, _FldS* field);                           // leaves the focus alone

@@ -45,8 +45,9 @@ void SptInstallV(InstalledScripting scripting);
 // to case. `is_system`: it comes from the module "$SYSTEM"."$ALL".
 ResultCode SptSetSourceF(ScriptKind kind, const char16_t* name, const char16_t* text, bool is_system = false);
 
-// These return 0 when the work could be done. A script that does not compile, as none does without an engine,
-// is no failure: it writes a line on the trace channel "Script\Compile" and is added to the count.
+// These compile all scripts of a kind. They return 0 when the work could be done. A script that does not
+// compile, as none does without an engine, is no failure: it writes a line on the trace channel
+// "Script\Compile" and is added to the count.
 ResultCode SptExCompileAllMetaSptF(uint32_t, uint32_t* errors);
 ResultCode SptExCompileAllSptF(uint32_t, uint32_t, uint32_t, uint32_t* errors);
 ResultCode SptCompileAllMetaSptF(uint32_t);
@@ -96,7 +97,8 @@ void VarSetErrCodeV(ResultCode code);
 // Returns the field that "GROUP.FIELD" names, in any case; else null.
 _FldS* VarFindFldH(const char16_t* name);
 
-// Every field has a variable of that name. It is made when it is first asked for, and goes with its field.
+// Every field has a variable that is also named "GROUP.FIELD". It is made when it is first asked for, and
+// goes with its field.
 using VarHandle = struct VarHandleTag*;
 VarHandle VarFindGlobalVarH(const char16_t* name);
 ResultCode VarDelFldVarF(_FldS* field);  // 0 also when nobody has asked for it

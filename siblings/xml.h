@@ -60,7 +60,8 @@ class XmlInterface {
   virtual bool SkipElemB() { return false; }  // skips the next child with all below it
   virtual bool SkipRestB() { return false; }  // skips all unread children
 
-  // `prefix` is a leading text of the name ("C_" in C_CUST), null or empty for none.
+  // These three give or compare the element's name. `prefix` is a leading text of it ("C_" in C_CUST), null
+  // or empty for none.
   virtual bool ReadNameB(char16_t* buffer, uint32_t size) { return ExtractNameB(nullptr, buffer, size); }
   virtual bool IsThisNameB(const char16_t* /*prefix*/, const char16_t* /*name*/) { return false; }
   // Gives the name without its prefix; returns false when it does not begin with that.

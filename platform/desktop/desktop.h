@@ -126,7 +126,8 @@ bool SetWindowPos(Handle window, Handle after, int32_t x, int32_t y, int32_t wid
 ZQ_FOR_HOSTS bool MoveWindow(Handle window, int32_t x, int32_t y, int32_t width, int32_t height,
                              bool repaint);
 bool BringWindowToTop(Handle window);
-// Every step returns a new handle, and the old one is dead. All moves happen at the end.
+// These three move several windows at once, in EndDeferWindowPos. Each DeferWindowPos returns a new handle
+// for the moves so far, and the old one is dead.
 Handle BeginDeferWindowPos(int32_t count);
 Handle DeferWindowPos(Handle moves, Handle window, Handle after, int32_t x, int32_t y, int32_t width,
                       int32_t height, uint32_t flags);
@@ -164,7 +165,7 @@ inline constexpr uint32_t PM_NOREMOVE = 0, PM_REMOVE = 1;
 // Looks for a message without waiting. A window stands for its children, too; with `first` and `last` 0 every
 // message fits.
 bool PeekMessageW(Message& message, Handle window, uint32_t first, uint32_t last, uint32_t flags);
-// Returns false for WM_QUIT, and when the window is gone.
+// Waits for a message and takes it. Returns false for WM_QUIT, and when the window is gone.
 bool GetMessageW(Message& message, Handle window, uint32_t first, uint32_t last);
 bool TranslateMessage(const Message& message);
 int64_t DispatchMessageW(const Message& message);
@@ -239,7 +240,7 @@ Handle GetSystemMenu(Handle window, bool revert);
 ZQ_FOR_HOSTS bool SetMenu(Handle window, Handle menu);
 Handle GetMenu(Handle window);
 bool DrawMenuBar(Handle window);
-// The choice arrives as a posted WM_COMMAND.
+// Opens a popup menu, and returns when it is closed. The choice arrives as a posted WM_COMMAND.
 bool TrackPopupMenu(Handle menu, uint32_t flags, int32_t x, int32_t y, int32_t reserved, Handle window,
                     const Rect* ignored);
 bool TranslateAcceleratorW(Handle window, Handle accelerators, const Message& message);
@@ -248,7 +249,8 @@ bool TranslateAcceleratorW(Handle window, Handle accelerators, const Message& me
 
 using DialogProcedure = int64_t (*)(Handle dialog, uint32_t message, uint64_t wparam, int64_t lparam);
 
-// Returns the value given to EndDialog, or -1 when there was no dialog or it was forced to end.
+// Shows a modal dialog. Returns the value given to EndDialog, or -1 when there was no dialog or it was forced
+// to end.
 int64_t DialogBoxParamW(Handle module, uint32_t number, Handle owner, DialogProcedure procedure,
                         int64_t argument);
 Handle CreateDialogParamW(Handle module, uint32_t number, Handle owner, DialogProcedure procedure,

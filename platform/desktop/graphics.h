@@ -30,7 +30,7 @@ inline constexpr int32_t TC_SF_X_YINDEP = 0x20, TC_SA_CONTIN = 0x100, RC_STRETCH
 int32_t GetDeviceCaps(Handle context, int32_t index);
 
 // With MM_ANISOTROPIC a device unit is origin + logical unit x viewport extent / window extent, rounded.
-// Fonts grow alike. `former` may be null.
+// Fonts grow alike. The functions that set these values give the old ones in `former`, which may be null.
 inline constexpr int32_t MM_TEXT = 1, MM_ANISOTROPIC = 8;
 int32_t SetMapMode(Handle context, int32_t mode);  // returns the former mode
 bool SetWindowExtEx(Handle context, int32_t x, int32_t y, Point* former);
@@ -135,7 +135,7 @@ inline constexpr uint8_t TMPF_FIXED_PITCH = 1, TMPF_TRUETYPE = 4;  // the first 
 bool GetTextMetricsW(Handle context, TextMetrics& metrics);
 int32_t GetTextFaceW(Handle context, int32_t size, char16_t* buffer);  // returns the length copied
 
-// Returning 0 ends the enumeration, which then returns 0, too.
+// EnumFontFamiliesExW calls this for each font. When it returns 0 the enumeration ends, and returns 0, too.
 using FontCallback = int32_t (*)(const LogFont& description, const TextMetrics& metrics, uint32_t type,
                                  int64_t value);
 inline constexpr uint32_t RASTER_FONTTYPE = 1, DEVICE_FONTTYPE = 2, TRUETYPE_FONTTYPE = 4;

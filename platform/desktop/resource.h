@@ -114,7 +114,7 @@ class Resource {
   Resource* next_;
 };
 
-// The table is null or empty when there is none.
+// What a search for a resource has found. The table is null or empty when there is none.
 template <class Table>
 struct FoundResource {
   Table table = {};

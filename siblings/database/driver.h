@@ -119,9 +119,9 @@ class Driver {
   virtual ResultCode Commit() = 0;
   virtual ResultCode Rollback() = 0;
   virtual bool InTransaction() const = 0;
-  // Where UPDATEs can't be joined in one text, references may stay open between the beginning and the end of
-  // a joint update, inside a transaction. All that was written there is undone unless it is `done` and leaves
-  // none open.
+  // Where UPDATEs can't be joined in one text, BeginJointUpdate lets references stay open until
+  // EndJointUpdate, inside a transaction. All that was written in between is undone unless it is `done` and
+  // leaves none open.
   virtual bool JoinsUpdates() const = 0;  // whether it takes WITH ... AS (UPDATE ...) UPDATE ...
   virtual ResultCode BeginJointUpdate() { return kSuccess; }
   virtual ResultCode EndJointUpdate(bool /*done*/) { return kSuccess; }

@@ -260,7 +260,7 @@ void ConvertOutputFields(_FVSqlS& cursor, const RowDelivery& delivery);
 
 // ---- Transactions
 
-// Prepares a statement that writes: reads away what SELECTs on the same database still have to read, and
+// Prepares for a statement that writes: buffers what SELECTs on the same database still have to read, and
 // makes sure that there is a transaction. Returns why that failed.
 std::optional<DbError> BeginWrite(DbInstance& instance, _DbConnectS& connection, bool& began);
 struct WriteEnd {
@@ -269,8 +269,8 @@ struct WriteEnd {
   bool has_changed = false;
   bool has_committed = false;  // the statement was itself a commit
 };
-// Call this after a statement that has written or may have ended the transaction. A transaction that holds no
-// change ends at once.
+// Notes whether the connection has uncommitted changes. Call this after a statement that has written or may
+// have ended the transaction. A transaction that holds no change ends at once.
 void EndWrite(DbInstance& instance, _DbConnectS& connection, const WriteEnd& end);
 
 // Keeps the parts of the connection's work in step with a SAVEPOINT, RELEASE or ROLLBACK TO that has run.

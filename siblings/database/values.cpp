@@ -231,7 +231,8 @@ uint32_t WriteText(std::string_view utf8, char16_t* buffer, uint32_t width) {
   return static_cast<uint32_t>(done);
 }
 
-// Fields aside, only codes of the repository have so little room; a number may be cut there, but no amount.
+// In outputs of up to three characters a number may be cut: apart from fields, only codes of the repository
+// are so short. An amount is never cut.
 constexpr uint32_t kCodeWidth = 3;
 
 ResultCode WriteNumber(const std::string& text, char16_t* buffer, uint32_t width, uint32_t& length,

@@ -30,7 +30,7 @@ enum class Selector { kProgram, kProgramWithEvents, kUser };
 uint32_t Count(const FormRecord& form) { return GinstGetNbOfLineU(form.instance); }
 uint32_t CurrentLine(const FormRecord& form) { return GinstGetCurLineU(form.instance); }
 
-// Does not track the active line for this, since that may add one.
+// Returns whether a line is deleted. This does not track the active line, since that may add one.
 bool IsDeleted(const FormRecord& form, uint32_t line) {
   const bool is_in_fields = line == CurrentLine(form) && GinstIsCurrentB(form.instance);
   return (is_in_fields ? GinstExGetLineStateU(form.instance, false)

@@ -14,7 +14,7 @@
 
 namespace siblings {
 
-// What an event's object is, and with that the narrowest place of its scripts.
+// What an event's object is. It decides how narrow the place of a script can be that handles the event.
 enum class EventObject {
   kOther,  // belongs to no group and no field
   // The objects of events of a group

@@ -352,7 +352,7 @@ void ComboBox::Press() {
   if (has_focus_) DropDown();
 }
 
-// Returns true when the key was for the list.
+// Handles a key if it is meant for the list, and returns whether it was.
 bool ComboBox::TakeKey(uint32_t message, uint64_t wparam, int64_t lparam) {
   const bool is_arrow = wparam == VK_UP || wparam == VK_DOWN, is_down = message == WM_KEYDOWN;
   if (!IsSimple() && ((is_down && wparam == VK_F4) || (message == WM_SYSKEYDOWN && is_arrow))) {
@@ -363,7 +363,7 @@ bool ComboBox::TakeKey(uint32_t message, uint64_t wparam, int64_t lparam) {
     CloseUp(wparam == VK_RETURN);
     return true;
   }
-  // The choice comes before the check of what the user leaves.
+  // The parent hears of the choice first: it may check the value when the focus leaves.
   if (is_down && wparam == VK_TAB) CloseUp(moved_by_key_);
   if (message == WM_CHAR && (wparam == VK_RETURN || wparam == VK_ESCAPE)) return true;
   const bool moves = is_down && (is_arrow || (wparam >= VK_PRIOR && wparam <= (edit_ ? VK_NEXT : VK_DOWN)));

@@ -43,7 +43,7 @@ class EditText {
     int32_t width;
   };
 
-  // Keeps so many steps to undo. With one, undoing is itself the next step to undo.
+  // The last `undo_steps` changes can be undone. With one, undoing is itself the next step to undo.
   explicit EditText(size_t undo_steps);
 
   // ---- Layout

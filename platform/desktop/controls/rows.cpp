@@ -231,8 +231,8 @@ int32_t RowControl::FindRow(int32_t start, std::u16string_view typed) const {
   return named;
 }
 
-// Characters that follow each other quickly are looked for as one text. When no row has that, the last one
-// leads to the next row with this initial.
+// Selects the next row that begins with what the user types. Characters that follow each other quickly are
+// looked for as one text; when no row begins with that, only the last one counts.
 void RowControl::FindTyped(char16_t character) {
   constexpr uint32_t kLongestPause = 1000;
   const uint32_t now = GetTickCount();

@@ -91,7 +91,8 @@ void TextView::ScrollTo(int64_t row, int64_t x) {
   PlaceCaret();
 }
 
-// Sideways it jumps a little further, so that the next characters are seen, too.
+// Scrolls until the caret is in view. Sideways the text jumps a little further, so that the next characters
+// are seen, too.
 void TextView::ScrollToCaret() {
   const auto row = static_cast<int64_t>(text_.CaretRow());
   const Rect area = TextArea();

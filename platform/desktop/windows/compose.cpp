@@ -12,7 +12,7 @@
 namespace platform {
 namespace {
 
-// A caret stays visible while it moves.
+// The state of the blinking caret, which stays visible while it moves.
 enum class Blink { kMoved, kOn, kOff };
 constinit Blink blink = Blink::kOn;  // under the lock
 // After some seconds in one place a caret no longer blinks, so that a program that waits takes no processor

@@ -202,7 +202,7 @@ void ScreenChanged(const Window& window);  // where the window stands now
 void CaretChanged(const Caret& caret);     // called with the caret as it was, and as it is now
 Rect ShownCaret();                         // empty when there is none
 bool HasBlinkingCaret();
-Point OverlayExtent();  // how far right and down they reach
+Point OverlayExtent();  // how far right and down the overlays reach
 void BlinkCarets();     // at a steady pace, by the viewer
 
 // A picture above all windows, for as long as its holder has the mouse: an open menu.
@@ -354,7 +354,7 @@ inline size_t CursorIndex(uint32_t shape) {  // returns their count for an unkno
   return std::ranges::find(kCursorShapes, shape) - kCursorShapes;
 }
 Point PointerPlace();  // under the lock
-// Finds the key that gives it on a plain keyboard.
+// Finds the key that gives a character on a plain keyboard.
 bool FindKey(char16_t character, uint32_t& key, bool& shift);
 
 // Makes a top-level window the active one. The focus goes to the window that had it there.
