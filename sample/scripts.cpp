@@ -83,12 +83,13 @@ void TakeFreeNumber(uint32_t, void*, void*, uint64_t& answer) {
                             nullptr, FldGrpFindFldH(kLine, u"LINE_NO"));
 }
 
-// An empty form gets its default answers.
+// Gives an empty form its default answers.
 void ProposeDefaults(uint32_t, void*, void*, uint64_t&) {
   FldSptGrpResetAnsF(FldGrpFindGrpH(PrgGetStdVGrpNamePsz()));
 }
 
-// Lines can be inserted and deleted only in the list below a record.
+// Runs when a program starts, and proposes the first default answers. Where the record has no list below it,
+// the actions that insert and delete lines are disabled.
 void StartProgram(uint32_t event, void* argument, void* other, uint64_t& answer) {
   if (!FldGrpFindGrpH(PrgGetStdHGrpNamePsz())) {
     for (const uint32_t id : {kActInsertLine, kActDeleteLine})

@@ -15,7 +15,7 @@ constexpr uint32_t kBoxListener = 1;
 
 bool has_met_box = false;
 
-// The tour expects no box: one means that something went wrong.
+// Cancels a message box, and tells its text. The tour expects no box: one means that something went wrong.
 int32_t AnswerBox(uint32_t, const char16_t*, const char16_t* text, uint32_t, uint32_t* answer) {
   std::fprintf(stderr, "The program says: %s\n", fs::path(text).c_str());
   has_met_box = true;
@@ -113,7 +113,8 @@ bool Undo() {
               Format("He takes that back: {} lines, total {}.", CountLines(kLine), Shown(kOrder, u"TOTAL")));
 }
 
-// The page is opened here, since the report's own dialog would find nobody to answer it.
+// Prints the orders found as a PDF. The page is opened here, since the report's own dialog would find nobody
+// to answer it.
 bool Print(const fs::path& folder) {
   const bool is_open = PrtOpenVPPF(u"Orders", u"Courier New", 9, false, false) == kSuccess;
   if (is_open) PrgProcessActionL(kActPrintReport, 0);

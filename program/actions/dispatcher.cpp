@@ -20,7 +20,7 @@ namespace {
 
 void RunChainEntry(uint32_t id) {
   const _ActionS* action = ActFindActionByIdH(0, id);
-  // The target is copied, because another menu takes the entry away.
+  // The target is copied, because the entry is gone once another menu has taken the place of this one.
   const std::u16string target(platform::TextOrEmpty(action ? MenuGetChainPrgNamePsz(action) : nullptr));
   if (target.empty()) return;
   const uint32_t category = MenuGetChainPrgAccessCatU(action);

@@ -72,8 +72,8 @@ bool HaveLinesChanged() {
   return Program().list_form && GinstGetGInstStateU(FormGetGInstH(Program().list_form)) != 0;
 }
 
-// Returns whether the record's fields hold changes that a save writes, or only such as the user is asked
-// about. Default answers and the results of joins are saved without a question.
+// Returns whether the record has changes. With `is_to_be_saved` all that a save writes count, else only those
+// that the user is asked about. Default answers and the results of joins are saved without a question.
 bool HasRecordChanged(bool is_to_be_saved) {
   const char16_t* group = PrgGetStdVGrpNamePsz();
   if (is_to_be_saved) return FldGrpIsAnyValChgB(group);

@@ -164,7 +164,7 @@ void RunSetting(const Setting& setting) {
 
 }  // namespace
 
-// Each action with this handler has a row in kSettings.
+// Loads, saves or deletes settings. Each action with this handler has a row in kSettings.
 void UseSettings(uint32_t id) { RunSetting(*std::ranges::find(kSettings, id, &Setting::id)); }
 
 // ---- Switches

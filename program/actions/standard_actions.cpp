@@ -33,7 +33,8 @@ ResultCode Do(int64_t) {
   }
 }
 
-// The program's groups of actions, beside those of _PrgActionGroupE, and what the menus of several offer.
+// The groups of actions that a program may offer, beside those of _PrgActionGroupE. The last ones combine
+// several, for the menus that serve them.
 enum ActionGroup : uint32_t {
   kSystemHelp = 0x1,
   kProgramHelp = 0x2,

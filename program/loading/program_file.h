@@ -30,6 +30,6 @@ std::span<const UserSection> UserSections();
 std::u16string ProgramFilePath(const char16_t* system, const char16_t* program, uint32_t sections,
                                uint32_t options, uint32_t folder, bool name_only = false);
 
-// Returns kFileNotFound, and changes nothing, when the description is damaged.
+// Reads the program's description. Returns kFileNotFound, and changes nothing, when it is damaged.
 ResultCode ReadDescription(_BufFileS* file);
 ResultCode ReadTableInformation(_BufFileS* file);

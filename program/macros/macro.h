@@ -51,21 +51,22 @@ namespace macros {
 _MacroS* Find(uint32_t menu_id);
 std::vector<uint32_t> MenuIds();  // returns the ids of all, from the newest
 void MarkChanged(_MacroS& macro);
-// Returns its name as a title shows it: without the mnemonic's mark and the key that the menu names.
+// Returns a macro-command's name as a title shows it: without the mnemonic's mark and the key that the menu
+// names.
 std::u16string CaptionOf(const _MacroS& macro);
 
 // Returns the group of the questions' fields, or null before the first question.
 KXGrp* GroupOf(const _MacroS& macro);
 KXGrp* FindOrMakeGroupOf(const _MacroS& macro);  // null without memory
-// Adds a question whose field is in that group already.
+// Adds a question to a macro-command. Its field is in the group of the questions' fields already.
 void AppendQuestion(_MacroS& macro, const char16_t* name, const char16_t* argument_name);
 void DeleteQuestions(_MacroS& macro);  // and their group
 
 // Lets go of the wrappers of a macro-command's questions.
 void DetachQuestions(_MacroS& macro);
 
-// Returns whether the program leaves out macro-commands of that type. One without changes by SQL has none
-// that make them.
+// Returns whether the program leaves out macro-commands of that type: a program without changes by SQL has
+// none that make them.
 bool IsLeftOut(uint32_t type);
 // Returns the highest level (prgcfg.h) at which the user may save macro-commands, and erase them.
 int32_t HighestLevel();

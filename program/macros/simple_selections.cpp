@@ -367,7 +367,7 @@ void MacroExecSMacroV(uint32_t menu_id) {
     ShowMessage(kMessageNoQuestion, {name ? name : u""});
     return;
   }
-  // A handler may run another one while the dialog is open.
+  // A handler may run another selection while the dialog is open.
   const uint32_t outer = std::exchange(task->running, menu_id);
   const int64_t end = ShowDialog(kRunSelectionDialog, MainWindow(), MacroProcessSMacroExecDlgB);
   task->running = outer;

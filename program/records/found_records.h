@@ -73,8 +73,8 @@ class SearchWithinList {
   SearchWithinList(const SearchWithinList&) = delete;
 
   bool Has(const std::string& identity) const { return listed_.contains(identity); }
-  // Returns the search with these records' keys as one more condition, so that a server does not send all
-  // others that it finds. For many records the search stays as it is.
+  // Returns the search with the keys of the listed records as one more condition, so that a server does not
+  // send all others that it finds. For many records the search stays as it is.
   Text Narrowed(const Text& text) const;
   ResultCode BindKeys(_FVSqlS* cursor) const { return keys_.Bind(cursor); }
 

@@ -17,7 +17,7 @@ namespace records {
 using Text = std::u16string;
 
 inline constexpr char16_t kRowIdField[] = u"$ROWID";
-// The rows of so many lines of the selection buffer are read together.
+// The number of lines of the selection buffer whose rows are read together.
 inline constexpr size_t kLinesPerRequest = 100;
 
 // ---- Lists of fields
@@ -94,7 +94,7 @@ bool MainCardHasJoins();
 _FldS* FindNamesake(const char16_t* group, const _FldS& field);
 // Makes the fields of the selection group hold the selection buffer's current line.
 void ActivateSelectionBuffer();
-// Does what CardCopyLstKeyToGrpF does.
+// Gives the key fields the values of their namesakes in the selection group, as CardCopyLstKeyToGrpF does.
 ResultCode CopySelectedKey(const FieldList& keys, const char16_t* group);
 
 // ---- The words of statements
@@ -165,7 +165,7 @@ class WritingStatement {
   WritingStatement(const WritingStatement&) = delete;
 
   ResultCode Open(const Text& text);  // unless it is open. kSqlParseError has been shown
-  // Write and Delete show failures, but for those that the application words itself.
+  // Both run the statement, and show failures, but for those that the application words itself.
   ResultCode Write();
   ResultCode Delete();
   operator _FVSqlS*() const { return cursor_; }
@@ -222,9 +222,9 @@ void RestoreStoredValue(_FldS& field);
 
 // ---- Reports (print_group_data.cpp)
 
-// Lets a server find the rows of this line of the selection buffer and of the next ones together, for a
-// CardPReadRowFromDbF each that follows while a RememberedJoins lives. Returns the last of these lines, or
-// UINT32_MAX where each is asked for alone. The list is on another line afterwards.
+// Lets a server find the rows of this line of the selection buffer and of the next ones together. The calls
+// of CardPReadRowFromDbF that follow get them, as long as a RememberedJoins lives. Returns the last of these
+// lines, or UINT32_MAX where each row is asked for alone. The list is on another line afterwards.
 uint32_t AskForPrintedRows(uint32_t line);
 
 // ---- The form (showing.cpp)
@@ -235,11 +235,11 @@ ResultCode ReadLines();  // reads the lines of the record shown into the list fo
 void ShowNoRecord();
 // Reads the record shown again, in place of what has been typed.
 void ShowStoredRecord();
-// Selects the value in the field with the focus, so that the next key replaces it, even where both records
-// have the same one.
+// Selects the value in the field with the focus, so that the next key replaces it, even when the former
+// record had the same value there.
 void SelectForUser();
-// Does what CardVFillSBufWithSqlHndL does. With `takes_patterns`, a user who finds nothing is told that he
-// can type "%".
+// Fills the selection buffer from the cursor and shows the first record, as CardVFillSBufWithSqlHndL does.
+// With `takes_patterns`, a user who finds nothing is told that he can type "%".
 int32_t ShowFoundRecords(_FVSqlS* cursor, bool takes_patterns);
 
 }  // namespace records

@@ -52,7 +52,8 @@ LoopList* CurrentList() {
   return loop_lists.Current();
 }
 
-// Returns a copy, because hooks register and unregister windows.
+// Returns what is registered for the window, if anything. It is a copy, because hooks register and unregister
+// windows.
 std::optional<LoopUser> UserOf(WindowHandle window) {
   const LoopList* list = loop_lists.Current();
   if (!list) return {};

@@ -244,7 +244,7 @@ ResultCode InitializeProgram(_PrgInstS& program, const _DatePacketS* date) {
   return kSuccess;
 }
 
-// Returns `refusal` when the program does not want to run.
+// Raises kEventProgramInit. Returns `refusal` when the program does not want to run.
 ResultCode RaiseProgramInit(ResultCode refusal) {
   if (PrgTriggerEventUl(kEventProgramInit, nullptr, nullptr) == 0) return TraceStartStep(u"PROGINIT succeed");
   TraceStartStep(u"PROGINIT failed", refusal);

@@ -37,8 +37,8 @@ LostWorks CountLostWorks();
 bool IsPendingChangeLost();
 ResultCode TellLostChange();  // returns kSuccess when no change is lost
 
-// These do what the four exported functions do (PrgStartDataTransactionV ...), and return the result of their
-// commits.
+// These start and end transactions as the exported functions do (PrgStartDataTransactionV ...), and return
+// the result of their commits.
 ResultCode StartDataTransaction();
 ResultCode EndDataTransaction();  // does what PrgEndDataTransactionV(true) does
 ResultCode StartRepositoryTransaction();

@@ -67,7 +67,7 @@ class SectionReader {
   Lists& lists_;
 };
 
-// The file remembers a failed write, and tells it at its end.
+// Writes records, member by member. The file remembers a failed write, and tells it at its end.
 struct SectionWriter {
   void operator()(Text& text, uint32_t) {
     Count(text.size());

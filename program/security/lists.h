@@ -183,7 +183,8 @@ class KeyedList {
   std::pmr::unordered_map<Key, Record*, KeyHash> index_;
 };
 
-// Every reference in them leads to a record of the same lists. Growing throws std::bad_alloc.
+// The eleven lists. Every reference in them leads to a record of the same lists. Growing throws
+// std::bad_alloc.
 class Lists {
   HostMemory host_memory_;
   std::pmr::monotonic_buffer_resource memory_{&host_memory_};
@@ -193,7 +194,7 @@ class Lists {
   ~Lists();
 
   Text Keep(std::u16string_view text);
-  // These drop a record that names something unknown, and return false then.
+  // These add a record. One that names something unknown is dropped, and they return false.
   bool Add(const ProgramMembership& membership);
   bool Add(const UserMembership& membership);
   bool Add(Function function);
@@ -219,16 +220,16 @@ class Lists {
 // ---- The repository (repository.cpp). After a failure, which is shown, it returns kAlreadyShown.
 
 ResultCode ReadFromRepository(_DbConnectS* connection, Lists& lists);
-// Returns false when the stamp cannot be known.
+// Reads the stamp, which tells the version of the security tables. Returns false when it cannot be known.
 bool ReadStamp(_DbConnectS* connection, _DatePacketS& stamp);
 
 // ---- The cache file (cache_file.cpp)
 
-// Returns false when there is no sound file with that stamp; a null stamp stands for any. The lists may hold
-// a part of the file then.
+// Reads the lists from a cache file. Returns false when there is no sound file with that stamp; a null stamp
+// stands for any. The lists may hold a part of the file then.
 bool ReadCacheFile(const char16_t* path, const _DatePacketS* stamp, Lists& lists);
-// Returns false after a failure, when no file is wanted, and when another program has it open. A failure is
-// shown.
+// Writes the lists to a cache file. Returns false after a failure, when no file is wanted, and when another
+// program has it open. A failure is shown.
 bool WriteCacheFile(const char16_t* path, const _DatePacketS& stamp, Lists& lists);
 
 }  // namespace security

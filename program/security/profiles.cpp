@@ -1,6 +1,6 @@
 // Profiles. Who and which program is settled once, when a profile is loaded: groups and roles are resolved,
-// and what applies is sorted by entry. A question then only holds the conditions of one entry's grants
-// against the moment.
+// and what applies is sorted by entry. A question then only compares the conditions of one entry's grants
+// with the moment.
 #include <algorithm>
 #include <cstring>
 

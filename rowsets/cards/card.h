@@ -116,13 +116,13 @@ class TreeOf {
   _CardGrpS *top_, *current_;
 };
 
-// Returns the name of its field group, or the stored one while it is unbound.
+// Returns the name of a card group's field group, or the stored one while the card group is unbound.
 inline const char16_t* GroupNameOf(const _CardGrpS& card_group) {
   return card_group.group ? card_group.group->GetNamePsz() : card_group.settings.group_name;
 }
 
-// These return the class name. One without its own goes by the card's name, or by the class name of the field
-// group.
+// These return the class name of a card or card group. Without one of its own, a card goes by its name, and a
+// card group by the class name of its field group.
 inline const char16_t* ClassNameOf(const _CardDefS& card) {
   return *card.class_name ? card.class_name : card.name;
 }
@@ -131,8 +131,8 @@ inline const char16_t* ClassNameOf(const _CardGrpS& card_group) {
   return card_group.group ? card_group.group->GetClassNamePsz() : card_group.settings.group_name;
 }
 
-// Returns the names of the masters whose keys its table holds, as the statement builders take them
-// ("ORD,LINE"): from the nearest ancestor with a broken key, or from the root, down to its father.
+// Returns the names of the masters whose keys the card group's table holds, as the statement builders take
+// them ("ORD,LINE"): from the nearest ancestor with a broken key, or from the root, down to its father.
 std::u16string AncestorList(const _CardGrpS& card_group);
 
 // ---- Restriction bytes, of cards, card groups and group instances
@@ -166,9 +166,9 @@ inline bool Allows(const _CardGrpS& card_group, LineOperation operation) {
 
 // ---- Modifications
 
-// Tells whether a value of a record is changed: in the fields while it is active, else in its row.
+// Returns whether a value of a record is changed: in the fields while it is active, else in its row.
 bool IsRecordChanged(_GrpInstS& record);
-// Tells whether a save leaves out an active record below another one, since nobody has put anything into it
+// Returns whether a save leaves out an active record below another one, since nobody has put anything into it
 // and a required answer is missing. It gets no row then, and its master can be saved without it.
 bool IsLeftOut(const _GrpInstS& record);
 // Tracks the active instances of all groups below, after which the counters know what was typed. Returns

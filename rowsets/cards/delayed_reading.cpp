@@ -86,7 +86,7 @@ class OldKeyShown {
 
 bool LacksAnything(_GrpInstS& instance);
 
-// Tells whether some details of a line are not read yet. Line 0 is the current one.
+// Returns whether some details of a line are not read yet. Line 0 is the current one.
 bool LineLacks(_GrpInstS& instance, uint32_t line, const _CardGrpS* only, bool first_level) {
   if (!instance.card_group) return false;
   for (const _CardGrpS& card_group : ChildrenOf(*instance.card_group)) {

@@ -166,7 +166,7 @@ ResultCode Damaged(uint32_t number) {
 
 ResultCode EarlyEndAsDamage(ResultCode result) { return result == kNotFound ? kBadParameter : result; }
 
-// Tells whether an entry holds a count and a value for each field, then whole values of key fields, and
+// Returns whether an entry holds a count and a value for each field, then whole values of key fields, and
 // nothing else. `wholes` gets the whole values.
 bool IsDeletedLine(const KXGrp& group, std::span<const uint8_t> entry, std::vector<LineKey::Whole>& wholes) {
   std::vector<const _FldS*> fields;

@@ -122,7 +122,7 @@ class ReplacedLine {
 
 enum class Subject { kLine, kInstance, kCard };
 
-// `instance` is the root of a card, and may be null then.
+// What a document is written from or read into. For a card, `instance` is its root, and may be null.
 struct Document {
   Subject subject;
   _GrpInstS* instance;
@@ -132,8 +132,8 @@ struct Document {
 ResultCode WriteBinary(const Document& document, KXStream& stream, const Settings& settings);
 ResultCode ReadBinary(const Document& document, KXStream& stream, const Settings& settings);
 ResultCode WriteXml(const Document& document, XmlInterface& writer, const Settings& settings);
-// With `checks_signature` a document whose signature does not fit the instance is refused; one without a
-// signature is read.
+// Reads an XML document. With `checks_signature` one whose signature does not fit the instance is refused;
+// one without a signature is read.
 ResultCode ReadXml(const Document& document, XmlInterface& reader, const Settings& settings,
                    bool checks_signature);
 

@@ -11,7 +11,8 @@ namespace {
 constexpr uint32_t kLineNotRestored = Place(Module::ginstser, 1);
 constexpr uint32_t kOptionsOfLayout = kGinstDbBound | kGinstKeepsDbValues | kGinstKeepsDeletedLines;
 
-// In the state word, too, the bit that refuses follows the one that allows.
+// The bits of the state word that allow each operation. As in a restriction byte, the next higher bit refuses
+// it.
 constexpr std::pair<cards::LineOperation, uint32_t> kAllowingBits[] = {{cards::LineOperation::kInsert, 2},
                                                                        {cards::LineOperation::kDelete, 8},
                                                                        {cards::LineOperation::kChange, 32}};

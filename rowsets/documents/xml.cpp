@@ -64,8 +64,8 @@ class Names {
   bool by_class_;
   _XMLPrefixS prefixes_;
   std::u16string card_;
-  // The card group whose names an instance without one gets. This is the key copy, which is named like the
-  // root.
+  // An instance without a card group gets the names of this one. Such an instance is the key copy, which is
+  // named like the root.
   const _CardGrpS* card_groupless_ = nullptr;
   std::unordered_map<const _CardGrpS*, Pair> pairs_;
 };

@@ -332,7 +332,7 @@ _GrpInstS* GinstCreateGInstH(const char16_t* group, uint32_t type, bool keep_val
                              keep_values, cache_size, deleted_cache_size, 0);
 }
 
-// It is a success, too, when a handler deletes the instance on the way.
+// Returns kSuccess also when a handler deletes the instance on the way.
 ResultCode GinstDeleteTreeF(_GrpInstS& instance, bool delete_lines, bool clear) {
   const InstanceRef alive(instance);
   if (instance.ghost && !instance.ghost->father) {

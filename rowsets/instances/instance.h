@@ -70,7 +70,7 @@ struct ViewSink {
 struct _GrpInstS {
   static constexpr uint16_t kTag = 297;
   static constexpr size_t kMostSavedPositions = 32;
-  // Where a list has lines, but is on none of them.
+  // The position of a list that has lines, but is on none of them.
   static constexpr uint64_t kPositionOfLineZero = UINT64_MAX;
 
   uint16_t tag = kTag;
@@ -269,7 +269,7 @@ class HeldLine {
   bool IsCurrentIn(const _GrpInstS& instance) const {
     return instance_.Get() == &instance && bookmark_ == CurrentBookmark(instance);
   }
-  // Tells whether the fields hold the line, or it is gone.
+  // Returns whether the fields hold the line, or it is gone.
   bool IsInPlace() const {
     const _GrpInstS* instance = instance_.Get();
     return !instance || (instance->IsActive() && bookmark_ == CurrentBookmark(*instance));
@@ -329,16 +329,17 @@ void GinstClearGrpValV(_GrpInstS& instance, bool redraw);  // blank and unchange
 // ---- The rows of lines (lines/rows.cpp). These functions look at one instance only: below a line without a
 // row no line has one, whatever they say.
 
-// Tells whether the current line, or the record, has a row in the table now.
+// Returns whether the current line, or the record, has a row in the table now.
 bool HasRow(const _GrpInstS& instance);
-// Tells whether a value of the current line is to be saved, by its state. A record that lacks its row gets
+// Returns whether a value of the current line is to be saved, by its state. A record that lacks its row gets
 // none from values that are only proposed.
 inline bool IsToBeSaved(const _GrpInstS& instance, uint32_t value_state) {
   return (value_state & (kValChanged | (instance.lacks_row ? kValProposed : 0))) == kValChanged;
 }
-// Returns the key that this row has, or nothing where there is no row, and while a record has not been read.
+// Returns the key that the row of the current line, or of the record, has now. Returns nothing where there is
+// no row, and while a record has not been read.
 std::optional<LineKey> KeyOfRow(_GrpInstS& instance);
-// Tells whether the fields hold another key than the row. Returns false for a line without a row.
+// Returns whether the fields hold another key than the row. Returns false for a line without a row.
 bool HasOtherKeyThanRow(_GrpInstS& instance);
 bool HasLaterKey(_GrpInstS& instance);  // the same, for a row that the present save has written
 // These tell which deleted lines have lost their rows in the present save. They wait for its reset, and are
@@ -348,7 +349,7 @@ uint32_t CountDeletedRows(const _GrpInstS& list);
 bool IsRowDeleted(const _GrpInstS& list, uint32_t line);
 // Notes that the current line got another key than the row that was read for it.
 void NoteNewKey(_GrpInstS& list, uint64_t deleted_half, const LineKey& read);
-// Notes that the row was written, under the old key.
+// Notes that the row of the current line was written, under the old key.
 void NoteRow(_GrpInstS& instance);
 // Notes that a line gets the content of another, or that its details do. Its row, and those above, are not
 // moved any more, but deleted and inserted. Line 0 has no row.
@@ -369,8 +370,9 @@ ResultCode StoreAsDeleted(_GrpInstS& list);  // the current line, which stays in
 void GinstAddChildModifiedV(_GrpInstS& instance, int32_t lines);  // adds to the counters of its ancestors
 void CountEdit(_GrpInstS& instance);  // notes that something in it is to be saved, or once more
 
-// Does the same as GinstTrackActiveLineF, and returns a failure. After one the line is a changed one and
-// still has its new key; it must not be left, since its old key would be forgotten.
+// Turns the edits in the fields into the state of their line, as GinstTrackActiveLineF does. After a failure
+// the line is a changed one and still has its new key; it must not be left, since its old key would be
+// forgotten.
 ResultCode TrackLine(_GrpInstS& instance, bool key_events);
 // Tracks the line in the fields, whichever instance of the group it belongs to. Whoever walks lines or notes
 // their numbers begins with this, since a later save could insert one.
@@ -403,7 +405,7 @@ void RememberKey(_GrpInstS& instance, bool key_events = false);
 // fetched just now.
 void ForgetRow(KXGrp& group);
 void PutKeyIntoFields(_GrpInstS& instance, LineKey key, bool unchanged);  // without line events
-// Tells whether the fields of an active instance, once they are converted, hold another key than the given
+// Returns whether the fields of an active instance, once they are converted, hold another key than the given
 // one.
 bool HoldsOtherKey(_GrpInstS& instance, const LineKey& key, bool key_events = false);
 

@@ -57,8 +57,8 @@ void VinstFreeF(_GrpInsVS* rowset);
 
 // ---- Between the fields and the lines
 
-// Saves the fields as line 0 to count + 1; the latter appends. Without `pack` the line is blank. The user is
-// told of a failure of the storage.
+// Saves the fields as line 0 to count + 1; count + 1 appends a line. Without `pack` the line is blank. The
+// user is told of a failure of the storage.
 ResultCode VinstSaveGrpValF(_GrpInsVS& rowset, uint32_t line, const LineHeader& header, bool pack = true);
 // Inserts the fields as a new line before line 1 to count + 1.
 ResultCode VinstInsGrpValF(_GrpInsVS& rowset, uint32_t before, const LineHeader& header, bool pack = true);
@@ -130,9 +130,9 @@ struct SortKeys {
 ResultCode VinstSortF(_GrpInsVS& rowset, uint32_t first, uint32_t last, uint32_t& current,
                       const SortKeys& keys);
 
-// This is called for each line that a merge takes over, with its empty slots, to be filled, and those of the
-// source's line. For a line that is removed it gets its slots and null. Where there are no slots the pointers
-// are not null either.
+// A merge calls this for each line that it takes over, with the new line's empty slots, to be filled, and
+// those of the source's line. For a line that it removes, it hands over that line's slots and null. Where
+// there are no slots the pointers are not null either.
 using MergeLineHook =
     std::function<ResultCode(uint32_t state, _GrpInstS** children, _GrpInstS* const* incoming)>;
 // Merges the lines of `source` into the target. The modes are those of DsetMergeF. `current` and the target's

@@ -51,8 +51,8 @@ ResultCode CheckWidths(const KXGrp& group, uint32_t count, const uint32_t* width
   return kSuccess;
 }
 
-// Tells whether a live record lies in a kernel block. One on a host's stack may be live, too, but the kernel
-// must not free it.
+// Returns whether a live record lies in a kernel block. One on a host's stack may be live, too, but the
+// kernel must not free it.
 template <class Record>
 bool IsOwnRecord(Record* record) {
   return LiveOrNull<Record>(record) && MemCheckStatusF(record) == kSuccess;

@@ -28,7 +28,7 @@ bool HasRow(const _GrpInstS& instance) {
   return line && line->is_own;
 }
 
-// The old key of a record stays blank until it is read.
+// Returns nothing for a record that has not been read: its old key is still blank.
 std::optional<LineKey> KeyOfRow(_GrpInstS& instance) {
   if (!instance.KeepsOldKey() || instance.group->GetNbOfPrimKeyFldU() == 0) return std::nullopt;
   // This comes before `new_lines` is asked, since it empties that when the keys there no longer fit the

@@ -158,7 +158,8 @@ std::span<_FldS* const> SpanOf(_FldS* const* fields, uint32_t count) { return {f
 
 // ---- Undeleted numbers. Grids ask for them row by row, so each answer is counted on from the last one.
 
-// Returns false when every line has its own number. The instance may be gone afterwards.
+// Returns whether deleted lines stand among the others, so that the numbers of the undeleted ones have to be
+// counted. The instance may be gone afterwards.
 bool HasGaps(_GrpInstS& instance) {
   if (instance.IsVertical() || !instance.Has(kGinstKeepsDeletedLines)) return false;
   if (SettleLines(instance) == kBadHandle || instance.deleted_lines == 0) return false;

@@ -115,7 +115,8 @@ ResultCode SplitLine(_GrpInstS& instance) {
   ChangeLineState(instance, kLineChanged);
   PutKeyIntoFields(instance, new_key, false);
   if (was_announced && held.Number()) {
-    // So that a handler which asks for the state does not start the same failure again.
+    // The line is not tracked during the event: a handler that asks for its state would start the same
+    // failure again.
     const FieldsInUse untracked(instance);
     GinstRaiseLineEventV(instance, kEventLinesReset);
   }
@@ -128,7 +129,7 @@ bool CanTake(const _GrpInstS& instance, uint32_t state) {
          state <= (instance.Has(kGinstKeepsDeletedLines) ? kLineDeleted : kLineInserted);
 }
 
-// Tells whether the current line is a new one. One that was read is not, whatever is left of its values.
+// Returns whether the current line is a new one. One that was read is not, whatever is left of its values.
 bool CurrentLineIsNew(const _GrpInstS& instance) {
   return !instance.IsDbBound() ||
          (instance.state == kLineInserted && !instance.new_lines.contains(CurrentBookmark(instance)));

@@ -13,8 +13,8 @@ namespace {
 constexpr uint32_t kBadInstance = Place(Module::GINST, 60);
 constexpr char16_t kAtomInvalidAnswer[] = u"$IAN";
 
-// Tells whether a save leaves the record out. Its required fields get their defaults first, which may be the
-// answers that it lacks.
+// Returns whether a save leaves the record out. Its required fields get their defaults first, which may be
+// the answers that it lacks.
 bool IsLeftOutWithDefaults(_GrpInstS& instance) {
   if (!cards::IsLeftOut(instance)) return false;
   const InstanceRef alive(instance);
@@ -25,7 +25,7 @@ bool IsLeftOutWithDefaults(_GrpInstS& instance) {
   return Reselect(alive) || cards::IsLeftOut(instance);
 }
 
-// Tells whether there is a line to validate. A record without a row, into which nobody has put anything, is
+// Returns whether there is a line to validate. A record without a row, into which nobody has put anything, is
 // left alone, and gets no defaults either.
 bool HasLineToValidate(_GrpInstS& instance) {
   return instance.HasCurrentLine() && instance.state != kLineDeleted &&

@@ -26,7 +26,7 @@ struct Condition {
 // BETWEEN there, leaving a part out would change the meaning of the rest: it is all one condition then.
 std::vector<Condition> ConditionsOf(std::u16string_view text);
 
-// Tells whether the field is an input of the text, anywhere.
+// Returns whether the field is an input of the text, anywhere.
 bool Binds(std::u16string_view text, const _FldS& field);
 bool WhereNamesFieldOf(std::u16string_view text, const KXGrp& group);
 

@@ -139,7 +139,7 @@ class Cascade {
   }
 
  private:
-  // Tells whether the rows below the line would be deleted, too, when it belongs to another master by now.
+  // Returns whether the rows below the line would be deleted, too, when it belongs to another master by now.
   bool MayLoseMaster() const {
     const _CardGrpS* card_group = write_.instance.card_group;
     return !children_.empty() && card_group->father && card_group->settings.key_broken &&

@@ -24,7 +24,7 @@ ResultCode AddConnectionError(const ErrorSource& source, ResultCode code);
 // Enters a failure in the error list, and shows it if that is wanted. Returns 0 for the codes that the
 // application words itself, else the code.
 ResultCode ReportSqlError(const ErrorSource& source, ResultCode code, bool show);
-// Tells whether the application has a message of its own for the code, as for a duplicate key.
+// Returns whether the application has a message of its own for the code, as for a duplicate key.
 bool IsWorded(ResultCode code);
 // Returns the fields whose columns stand in what the database names in a refusal (siblings::NamesInRefusal).
 std::vector<_FldS*> FieldsNamedIn(std::u16string_view names, const KXGrp* group);

@@ -16,7 +16,7 @@ namespace rowsets {
 
 namespace {
 
-// Tells whether the database gives the field its value, and neither the user nor the program does.
+// Returns whether the database gives the field its value, and neither the user nor the program does.
 bool IsGiven(const KXGrp& group, const _FldS& field) {
   if (field.Has(kAttrKey)) return false;
   if (field.Has(kAttrNotUpdated) && !field.Has(kAttrNotInMainTable)) return true;

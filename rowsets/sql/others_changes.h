@@ -60,10 +60,10 @@ ResultCode TellCutTexts(const ErrorSource& source, const std::vector<TypedColumn
                         bool show);  // as above
 
 class Write;
-// Tells whether the current line may be written, into its row or that of a copy. It is refused once when a
+// Returns whether the current line may be written, into its row or that of a copy. It is refused once when a
 // person has typed into a text of which the field shows only the beginning.
 bool MayCutTexts(Write& write);
-// Tells whether an UPDATE of the kernel may set these fields in the current line. Where others have changed
+// Returns whether an UPDATE of the kernel may set these fields in the current line. Where others have changed
 // what a person has typed over, the write is refused. `until_written` has to live until the UPDATE has run.
 bool MayReplace(Write& write, const std::vector<const _FldS*>& fields, const std::u16string& update,
                 std::optional<siblings::ReadBeforeWrite>& until_written);

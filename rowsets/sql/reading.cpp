@@ -96,7 +96,7 @@ class ListFetch {
   ListFetch(_GrpInstS& list, _FVSqlS* cursor, Form* form, bool show)
       : list_(list), living_(list), cursor_(cursor), form_(form), show_(show) {}
 
-  // Returns kNotFound when no line was added.
+  // Fetches the rows as lines. Returns kNotFound when no line was added.
   ResultCode Run(bool append, bool all) {
     if (ResultCode result = append ? SaveCurrentLine() : DropLines()) return result;
     if (!cursor_) return kSuccess;
@@ -144,8 +144,8 @@ class ListFetch {
     return true;
   }
 
-  // Tells whether these are details that belong to no line, and are only read to be deleted. None may be left
-  // out.
+  // Returns whether these are details that belong to no line, and are only read to be deleted. None may be
+  // left out.
   bool IsReadToBeDeleted() const { return list_.card_group && list_.card_group->father && !list_.father; }
 
   const void* EventObject() { return form_ ? static_cast<void*>(form_) : &list_; }

@@ -125,7 +125,7 @@ void SendAgain(const KXGrp& group, const Save::Fields* sent) {
   }
 }
 
-// Tells whether the line in the fields has anything to save, which handlers may have written. A number that
+// Returns whether the line in the fields has anything to save, which handlers may have written. A number that
 // the database gave is nothing.
 bool HoldsChangedValues(const KXGrp& group) {
   for (const _FldS& field : FieldsOf(&group, kSkipOutOfLine)) {
@@ -318,7 +318,7 @@ void Return(_GrpInstS& instance, Save& save) {
   instance.IsVertical() ? ReturnRecord(instance, save) : ReturnList(instance, save);
 }
 
-// Tells whether all below the instance lies in the same database as the instance itself.
+// Returns whether all below the instance lies in the same database as the instance itself.
 bool ShareConnection(const _GrpInstS& top) {
   for (const _CardGrpS& detail : cards::TreeOf(top.card_group)) {
     if ((detail.connection ? detail.connection : DbDataConnH()) != ConnectionOf(top)) return false;
@@ -326,7 +326,8 @@ bool ShareConnection(const _GrpInstS& top) {
   return true;
 }
 
-// Tells whether a new line was renumbered there and back. Its details in another database fit it as they are.
+// Returns whether a new line was renumbered there and back. Its details in another database fit it as they
+// are.
 bool HasFormerKey(const _GrpInstS& list, uint64_t line) {
   const auto row = list.new_lines.find(line);
   return row != list.new_lines.end() && row->second.read == row->second.key;

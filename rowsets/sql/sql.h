@@ -19,10 +19,10 @@ using FieldSet = std::vector<const _FldS*>;
 ResultCode BuildUpdate(_CardGrpS* card_group, const char16_t* group, const char16_t* ancestors,
                        const FieldSet& fields, char16_t** update);
 
-// Tells whether the kernel's UPDATE, or the given one, would write a value that has not been sent.
+// Returns whether the kernel's UPDATE, or the given one, would write a value that has not been sent.
 bool HoldsUnsentValues(const _GrpInstS& instance);
 
-// Tells whether the definitions name values that the database gives (given_values.cpp).
+// Returns whether the definitions name values that the database gives (given_values.cpp).
 bool HasGivenValues(const KXGrp& group);
 // Reads the values that the database gives to the rows of a tree, after its save and reset.
 void ReadGivenValues(_GrpInstS& top);

@@ -15,8 +15,8 @@ namespace {
 
 constexpr uint32_t kLineNotSaved = Place(Module::ginstdb, 2);
 
-// Tells whether a master of the instance is deleted, or has got another key since it was written. The masters
-// are in their fields.
+// Returns whether a master of the instance is deleted, or has got another key since it was written. The
+// masters are in their fields.
 bool HasMovedMaster(const _GrpInstS& instance) {
   for (_GrpInstS* master = instance.father; master; master = master->father) {
     if (master->state == kLineDeleted || HasLaterKey(*master)) return true;

@@ -33,14 +33,14 @@ class LineTable {
 struct Statements {
   explicit Statements(_DbConnectS* connection_or_null)
       : connection(connection_or_null ? connection_or_null : DbDataConnH()) {}
-  // Takes those of a card group that the mask names (kSqlCmdSelect ...).
+  // Takes the statements of a card group that the mask names (kSqlCmdSelect ...).
   Statements(const _CardGrpS& card_group, uint32_t mask);
 
   _DbConnectS* connection;
-  // They bind the masters' keys, and so reach no other rows than those of the instance.
+  // Whether the statements bind the masters' keys, and so reach no other rows than those of the instance.
   bool bind_masters = false;
   const LineTable* table = nullptr;  // for lines without a card group, whose caller words the usual failures
-  // Those that the kernel has not made (kSqlCmdSelect ...). Nobody judges how many rows they reach.
+  // The statements that the kernel has not made (kSqlCmdSelect ...). Nobody judges how many rows they reach.
   uint32_t given = ~0u;
   std::u16string select, insert, update, remove;
 };

@@ -167,7 +167,8 @@ _DbConnectS* OpenDatabase(const char16_t* name) {
   return nullptr;
 }
 
-// A settings file that names no catalog gets one of its own, in its home folder: others may lie beside it.
+// Names a database in the connection catalog. A settings file that names no catalog gets one of its own, in
+// its home folder: others may lie beside it.
 bool NameDatabase(const std::filesystem::path& settings, const std::u16string& name, uint32_t type,
                   const char* database) {
   std::u16string catalog = Setting(u"QRVLREG");

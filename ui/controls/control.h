@@ -215,7 +215,8 @@ void FreeRecord(Record& record) {
   MemFreeF(&record);
 }
 
-// Visits those that still live when their turn comes. A visit that returns a code other than 0 ends the walk.
+// Visits the records that still live when their turn comes. A visit that returns a code other than 0 ends the
+// walk.
 template <class Record, class Visit>
 ResultCode ForEach(const std::vector<Ref<Record>>& records, Visit visit) {
   for (const Ref<Record>& reference : records) {
@@ -272,8 +273,8 @@ struct Draft : Head {
   void* user_handles[3] = {};
   platform::Handle bitmaps[3] = {};
 };
-// Returns kOutOfMemory without memory, kBadHandle for a bad module or group and when a message's handler has
-// deleted the definition.
+// Makes the definition of a control. Returns kOutOfMemory without memory, kBadHandle for a bad module or
+// group and when a message's handler has deleted the definition.
 ResultCode MakeDefinition(const Draft& draft, _CtlS** made);
 // Makes a definition, and its controls on the open forms of the group, which is added when it is missing.
 // Returns kUnknownError when a form cannot have it.
@@ -303,7 +304,7 @@ bool ShowsControls(const _GCtlInstS& set);  // its form is a record form
 
 void DestroyInstance(_CtlInstS& instance);
 
-// What stands on a form in the place of a hosted control: a label.
+// The window class of the label that stands on a form in the place of a hosted control.
 inline constexpr char16_t kNoticeClass[] = u"STATIC";
 std::u16string NoticeFor(const _CtlS& hosted);
 
@@ -334,8 +335,8 @@ _CtlInstS& UsableNeighbour(_CtlInstS& instance, int direction);
 // for the box of a logical field, that for "true". kNoChoice when there is none.
 uint32_t EntryOf(const _CtlS& member);
 inline constexpr char16_t kNoSuchChoice[] = u"???";
-// Returns the label that the list has for that entry now, or kNoSuchChoice. Returns nothing where there is no
-// list.
+// Returns the label that the list has now for the entry of a radio button or check box, or kNoSuchChoice.
+// Returns nothing where there is no list.
 std::optional<std::u16string> LabelOf(const _CtlS& member);
 void SetMask(platform::Handle window, const char16_t* mask);
 void ShowValueIfActive(_CtlInstS& instance);  // in this one only

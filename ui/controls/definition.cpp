@@ -417,7 +417,8 @@ ResultCode controls::AttachDefinition(Draft draft, const char16_t* group_name, _
 
 ResultCode CtlInitTaskF(uint32_t instance) { return tasks.Make(instance); }
 
-// Forms may still be painted afterwards, so no definition keeps what is deleted here.
+// Deletes the bitmaps of all controls and, when `flag` is 0, their brushes and fonts. Forms may still be
+// painted afterwards, so no definition keeps what is deleted here.
 void CtlCleanUpTaskV(uint32_t flag) {
   Task* task = tasks.Current();
   if (!task) return;

@@ -31,7 +31,7 @@ namespace {
 constexpr uint32_t kLinesAreHidden = 740, kFileNotSaved = 741, kFileIsAnother = 742, kMayReplaceOther = 743,
                    kNoRoomForText = 744;
 
-// Tells whether a file has been written since. It holds the time and size of the last writing.
+// The time and size of a file's last writing, which tell whether it has been written since.
 using Stamp = std::array<uint32_t, 4>;
 Stamp StampOf(const std::u16string& path) {
   FindData data = {};

@@ -39,7 +39,8 @@ class FileLines {
   // These make the file's new content from the texts of its lines.
   void Begin(platform::TextEncoding encoding);
   bool Append(const std::u16string& text);  // returns false when the encoding lacks a character
-  // Returns false when a line that didn't show in full has been changed: nobody knows what it would be now.
+  // Completes the content. Returns false when a line that didn't show in full has been changed: nobody knows
+  // what it would be now.
   bool End();
   const std::string& content() const { return content_; }
 

@@ -314,7 +314,7 @@ bool ScrollByKey(MessageForm& form, uint32_t code) {
   return false;
 }
 
-// Returns false for a key that is the button's own business.
+// Handles a key on a button. Returns false for one that is the button's own business.
 bool OnButtonKey(MessageForm& form, uint32_t code) {
   if (ScrollByKey(form, code)) return true;
   const bool is_backwards = code == kKeyLeft || code == kKeyUp || code == (kWithShift | kKeyTab);
@@ -327,8 +327,8 @@ bool OnButtonKey(MessageForm& form, uint32_t code) {
   return code == kKeyEnter || code == kKeyEscape || code == (kWithControl | 4) || code == (kWithControl | 16);
 }
 
-// Returns false for a key that is the field's business. Of the program's actions only those for a field may
-// run while the form is open: the others would save, delete or quit behind it.
+// Handles a key in a field. Returns false for one that is the field's business. Of the program's actions only
+// those for a field may run while the form is open: the others would save, delete or quit behind it.
 bool OnFieldKey(MessageForm& form, uint32_t code) {
   if (code == kKeyEscape) return OnButtonKey(form, code);
   const _ActionS* action = FormShortKeyU(code) ? MenuFindActionByAccKeyH(FormShortKeyU(code)) : nullptr;

@@ -57,8 +57,8 @@ class _FmtCtlS : public WindowRecord<_FmtCtlS, 0> {
   void SetMask(const char16_t* mask);
   void SetLength(int32_t length);
 
-  // These return false for a refused character. It ends a typed text, and nothing comes of one that is
-  // pasted.
+  // These enter text at the caret, and return false when a character is refused. A typed text ends there, and
+  // of a pasted one nothing is taken.
   bool Type(char16_t character);
   bool Type(std::u16string_view text);
   bool Paste(std::u16string_view text);

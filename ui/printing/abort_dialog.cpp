@@ -13,7 +13,8 @@ using namespace printing;
 namespace {
 
 constexpr uint32_t kNoAbortDialog = Place(Module::PRTDLGP, 1);
-// Handling messages and painting take longer than printing a line.
+// The time between two looks for waiting messages: handling them and painting take longer than printing a
+// line.
 constexpr uint32_t kTicksBetweenLooks = 50;
 
 void HandleWaitingMessages(const _PrtDlgS& block) {

@@ -158,7 +158,7 @@ void EndWrittenPage() {
 
 void PrtPrintChrV(char16_t character) { Write({&character, 1}); }
 
-// The text is copied, since it may be a value that a handler changes at the end of the page.
+// Prints a text. It is copied, since it may be a value that a handler changes at the end of the page.
 void PrtPrintStrV(const char16_t* text) { Write(std::u16string(TextOrEmpty(text))); }
 
 void PrtNPrintV(const char16_t* text, uint32_t most) {

@@ -139,7 +139,7 @@ uint32_t PrintingAction() {
 
 // ---- The print group
 
-// Returns false when it did not get to the end.
+// Prints a row for each line of the selection buffer. Returns false when it did not get to the end.
 bool PrintAllRows(bool leaves_record_alone) {
   const siblings::RememberedJoins joins;
   uint32_t last_asked = 0;

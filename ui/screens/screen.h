@@ -104,7 +104,8 @@ namespace screens {
 using HeldScreen = std::shared_ptr<_VsScrnS>;
 HeldScreen Hold(const void* handle);
 
-// Returns what the work returns, kSuccess when that is nothing, or kBadHandle without a screen.
+// Runs the work on the screen with that handle. Returns what the work returns, kSuccess when that is nothing,
+// or kBadHandle without a screen.
 template <class Work>
 ResultCode WithScreen(const void* handle, Work work) {
   const HeldScreen screen = Hold(handle);
