@@ -114,7 +114,7 @@ class Repository {
            std::to_string(count) + ") SELECT I FROM C;";
   }
   static std::string Script(const char* name) {
-    // The compiler may name this file from its own folder, which is the program's.
+    // __FILE__ may be relative to the folder in which the compiler ran. The program lies there.
     const std::filesystem::path header =
         std::filesystem::canonical("/proc/self/exe").parent_path() / __FILE__;
     std::ifstream file(header.parent_path().parent_path() / name);
@@ -150,8 +150,8 @@ struct Query {
   std::vector<std::string> values;  // as literals, one for each mention of a parameter
 };
 
-// Returns the text of a running statement with its values, which stand where the expanded text differs from
-// the prepared one.
+// Returns the text of a running statement with "?" for each parameter, and the parameters' values. These are
+// found where the expanded text differs from the prepared one.
 inline Query QueryOf(sqlite3_stmt* statement) {
   const std::unique_ptr<char, void (*)(void*)> expanded(sqlite3_expanded_sql(statement), sqlite3_free);
   Query query;

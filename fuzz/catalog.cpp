@@ -6,9 +6,9 @@
 namespace {
 
 class Catalogs : public ReaderOn<CatalogTest> {
-  // Catalogs of the generation "CAT2" have a shorter header. Those that begin with "C" have chained records,
-  // the others enciphered ones.
+  // Returns the size of the catalog's header, which is shorter in the generation "CAT2".
   static size_t HeaderOf(const std::string& bytes) { return bytes.starts_with("CAT2") ? 10 : 12; }
+  // Returns whether the catalog has chained records. All others have enciphered ones.
   static bool IsChained(const std::string& bytes) { return bytes.starts_with('C'); }
 
   static std::string Unchained(std::string bytes) {

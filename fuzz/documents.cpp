@@ -42,7 +42,7 @@ class Documents : public ReaderOn<WithTrees> {
   }
 
   _CardInstS* order_ = nullptr;
-  // Holds only what the current document traces, since the lines of all would fill the memory.
+  // The trace lines of the current document. Those of all documents would fill the memory.
   std::vector<siblings::TraceLine> checks_;
 };
 

@@ -28,8 +28,8 @@ class WithFields : public virtual WithInstance {
   // argument where that is a number.
   std::vector<std::string> TakeEvents() { return std::exchange(events_, {}); }
 
-  // Gives the group, which is made if it is new, an instance. Its events kEventLineChanged are counted in
-  // `lines_changed_`.
+  // Creates an instance of the group, which is made if it is new. The instance's events kEventLineChanged are
+  // counted in `lines_changed_`.
   static _GrpInstS* WatchLines(const char16_t* group = NewField().group) {
     if (!KXGrp::FindGrpPo(group)) KXGrp::AddGrpPo(ModuleNamed(), group);
     return GinstExCreateGInstH(group, kVerticalInstance, 0, true, 0, 0, 0);

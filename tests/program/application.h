@@ -43,7 +43,8 @@ struct Column {
   bool Is(uint32_t bits) const { return attributes & bits; }
   bool IsStored() const { return !Is(kAttrNotInMainTable) || !given.empty(); }
   bool IsStamp() const { return Is(kAttrStampOnInsert | kAttrStampOnUpdate); }
-  // A memo without a control takes text in its own window only.
+  // Returns whether users type into the field on the form. A memo without a control takes text in its own
+  // window only.
   bool IsTyped() const {
     return IsStored() && !Is(kAttrHidden | kAttrNotSelectable | kAttrAutoIncrement) &&
            (type != kFldMemo || has_control);
@@ -73,8 +74,8 @@ struct Group {
   std::vector<Column> columns = {};  // the keys come first, and the master's before its own
   size_t keys = 0, master_keys = 0;
   const Group* master = nullptr;
-  // The master's first key that the group holds; it follows those of the master's master where each has its
-  // own.
+  // The index of the first of the master's keys that the group holds, too. Where tables have keys of their
+  // own, those of the master's master stand before it.
   size_t first_master_key = 0;
   bool is_record = false;  // there is at most one for each row of its master
 
@@ -102,7 +103,8 @@ class Application {
   Group paper, tag;  // records of which the record and a line may have one each
   bool has_card, has_comma, has_undo, has_odd_searches, has_scripts, has_colleague, has_own_keys,
       may_lack_key, may_pass_numbers_on, may_lose_things, has_other_program;
-  // Events of the lines, and the one whose handler writes into the columns that are `is_noted`.
+  // Events of the lines. The handler of `noting_event`, which is one of them or 0, writes into the columns
+  // that are `is_noted`.
   static constexpr std::array<uint32_t, 5> kRowEvents = {1136, 1132, 1160, 1161, 1158};
   uint32_t noting_event = 0;
   // What a script writes into the column SW of each new line.

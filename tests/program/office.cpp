@@ -323,7 +323,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     }
   }
 
-  // Returns whether somebody has deleted a customer, product or supplier that it names.
+  // Returns whether somebody has deleted a customer, product or supplier that the record names.
   bool NamesMissingOne(const Record& record) {
     const auto does = [&](const Table& table, const Row& row) {
       for (size_t i = 0; i < row.now.size(); ++i) {
@@ -386,8 +386,9 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     return {};
   }
 
-  // Returns whether he has typed over what somebody else has changed since he has read it, of which he is
-  // told first. A row that gets another key is written whole.
+  // Returns whether he has typed over a value that somebody else has changed since he read the row. The
+  // program tells him of it once, so `row.read` gets the new value. A row that gets another key is written
+  // whole, without that.
   bool ReplacesNews(const Table& table, Row& row) {
     if (row.read.empty() || row.now.empty()) return false;
     const Texts key(row.read.begin(), row.read.begin() + table.keys);
@@ -555,7 +556,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
     const uint32_t row = OneOf({position + 1, position + 1, position - 1, 1 + Below(count)});
     if (row == position || row < 1 || row > count) return false;
     const string next = GetValue(u"$LST", program_->record.columns[0].field, row);
-    // He was going to search by it.
+    // Sometimes he has typed the number to search by it, and then goes there in another way.
     if (record_.IsShown() && !record_.is_new && Below(8) == 0)
       Type(program_->record, program_->record.columns[0], next);
     Note("goes to " + next);
@@ -737,8 +738,8 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
   }
   bool Insert() {
     if (!record_.IsShown()) return false;
-    // A copy of a changed record gets the changes. Many only mean to save them, so he is asked. So is who
-    // adds the record again that he has just added.
+    // A copy of a changed record gets the changes. Many only mean to save them, so he is asked. He is also
+    // asked when he has just added the record.
     const bool is_asked = !record_.is_new && (record_.HasChanged() || record_.head.now[0] == added_last_);
     const bool agrees = Below(2);
     Note(record_.is_new ? "adds it" : !is_asked || agrees ? "copies it" : "copies nothing");
@@ -872,7 +873,7 @@ class Office : public Worker, public testing::WithParamInterface<uint32_t> {
   bool ChangeTable(uint32_t type, const string& sql, const string& statement) {
     const bool is_done = ChangeOrReport(type, sql);
     BookPendingWork();
-    // What others add before it is committed stays as it is.
+    // The statement leaves alone what others add before the commit.
     string known;
     for (const string& row : Meant(program_->record))
       known += (known.empty() ? "" : ",") + Quoted(Split(row)[0]);

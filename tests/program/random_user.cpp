@@ -88,7 +88,7 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
                     "QUPOSY=1+ROWID%12,ANSPOSY=1+ROWID%12 WHERE GRPNAME IN(SELECT APPDEFQV FROM SYSTAPP)"),
                 u"");
     }
-    // The right to save ends soon after the day's begin at 02:40.
+    // The right to save ends soon after the day has begun, which is at 02:40.
     if (seed_ % 4 == 1) {
       ASSERT_EQ(siblings::DbRunScript(kRepository,
                                       "UPDATE PROTASSIGN SET TIMEEND='1980-01-01 02:42:00' WHERE "
@@ -302,7 +302,8 @@ class RandomUser : public WithShop, public testing::WithParamInterface<uint32_t>
     siblings::DbTest().failures = {{operation, Below(4), {kSqlExecuteError, 13, u"disk full"}, loses}};
   }
 
-  // This is called whenever the program would wait, also in dialogs, menus and memos.
+  // Does something at random. This is called whenever the program would wait, also in dialogs, menus and
+  // memos.
   void Act() {
     if (++steps_ == last_step_ + 2000) {
       Fail("no way out of\n" + driver::PrintTree());

@@ -42,7 +42,7 @@ class Worker : public WithShop {
 
   virtual void Note(const std::string& deed) = 0;
   virtual void Expect(bool is_so, const std::string& what) = 0;  // does not return when it isn't
-  // This is called when he has saved the record; `boxes` may say that it was refused. Returns whether it is
+  // Takes in what has come of saving the record; `boxes` may say that it was refused. Returns whether it is
   // saved.
   virtual bool TakeSaved(const Texts& boxes, const Record& record) = 0;
 

@@ -42,7 +42,7 @@ class Cluster {
   const std::string& Folder() const { return folder_; }
   const std::string& Password() const { return password_; }
 
-  // Makes an entry name one of its databases.
+  // Makes the catalog entry name a database of the cluster.
   void PointAt(const std::string& database, _CatEntryS& entry) const {
     DbParSetF(&entry, u"$DrvId", kDbmsKinds[kDbmsOdbc].driver_id);
     DbParSetF(&entry, u"DRIVER", u"PostgreSQL Unicode");
@@ -56,7 +56,7 @@ class Cluster {
  private:
   // Runs the script "server" with these arguments and returns the first line that it prints.
   static std::string Script(const std::string& arguments) {
-    // The compiler may name this file from its own folder, which is the program's.
+    // __FILE__ may be relative to the folder in which the compiler ran. The program lies there.
     const auto header = std::filesystem::canonical("/proc/self/exe").parent_path() / __FILE__;
     const std::string script = header.parent_path() / "server";
     FILE* output = popen(("'" + script + "' " + arguments).c_str(), "r");

@@ -97,7 +97,7 @@ struct MenuChoice {
 std::vector<LoggedDialog> DialogLog();
 std::vector<LoggedMenu> MenuLog();
 std::vector<ModalInfo> Unanswered();
-// `tell` is called for each of these; a test may fail in it.
+// `tell` is called for each window that counts as unanswered; a test may fail in it.
 void OnUnanswered(std::function<void(const ModalInfo&)> tell);
 
 // ---- Looking

@@ -25,7 +25,7 @@ std::set<std::string> databases;
 
 // Returns the name of the database that stands for a file, and makes it on first use.
 std::string DatabaseOf(const char16_t* path) {
-  // It is the same in the processes that a test starts, so that they find the databases.
+  // The prefix is the same in the processes that a test starts, so that they find the databases.
   static const std::string prefix = "test" + std::to_string(getpid());
   std::string name = prefix;
   for (char c : platform::Utf8(path)) name += std::isalnum(c) ? static_cast<char>(std::tolower(c)) : '_';

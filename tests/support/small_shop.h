@@ -55,7 +55,7 @@ class WithSmallShop : public WithDatabase {
   }
 
   static std::string Script(const char* name) {
-    // The compiler may name this file from its own folder, which is the program's.
+    // __FILE__ may be relative to the folder in which the compiler ran. The program lies there.
     std::filesystem::path root = std::filesystem::canonical("/proc/self/exe").parent_path() / __FILE__;
     for (int level = 0; level < 3; ++level) root = root.parent_path();
     std::ifstream file(root / name);

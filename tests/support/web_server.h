@@ -54,7 +54,7 @@ struct Identity {
   }
 };
 
-// The test programs are not linked with the TLS library; its functions are looked up.
+// Looks up a function of the TLS library, with which the test programs are not linked.
 template <class FunctionType>
 FunctionType* FindTls(const char* name) {
   static void* library = dlopen("libssl.so.3", RTLD_NOW);

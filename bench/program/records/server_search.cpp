@@ -13,7 +13,7 @@ namespace {
 constexpr int kOrders = 10'000, kItems = 200;
 
 // Returns the number of transactions that the server has run. Each statement outside a transaction counts as
-// one. The server adds those of a connection when it ends.
+// one. The server counts those of a connection only when the connection ends.
 double CountRequests(const PlainConnection& observer) {
   while (observer.Run("SELECT COUNT(*) FROM pg_stat_activity WHERE datname='postgres'")[0] != "0")
     std::this_thread::sleep_for(std::chrono::milliseconds(10));

@@ -68,7 +68,7 @@ void MoveToNextRecord(benchmark::State& state) {
   }
 }
 
-// Copies every column of each row, and then calls `next`.
+// Copies every column of each row, and calls `next` after each row.
 template <class Next>
 void StepThrough(sqlite3_stmt* statement, int number, Next next) {
   char copy[64];

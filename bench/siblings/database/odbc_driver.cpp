@@ -141,7 +141,8 @@ void ServerInsert(benchmark::State& state) {
   });
 }
 
-// The server works in another process, so the clock on the wall counts.
+// Reports the best of five runs. They are timed by the clock on the wall, since the server works in another
+// process.
 void BestOfFive(benchmark::internal::Benchmark* benchmark) {
   benchmark->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1)->Repetitions(5);
   benchmark->ComputeStatistics("best",

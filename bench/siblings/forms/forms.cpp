@@ -21,7 +21,7 @@ using namespace siblings;
 constexpr int32_t kWidth = 900, kHeight = 600;
 constexpr std::u16string_view kKeys = u"abcdefghij";
 
-// A group with that many fields, and a window for its form.
+// A group with the given number of fields, and a window for its form.
 struct Stage {
   explicit Stage(int64_t fields) {
     for (int64_t index = 0; index < fields; ++index) {

@@ -43,9 +43,9 @@ class CatalogConversion : public CatalogTest {
     Agree();
   }
 
-  // Works in a process of its own, which is killed when it is about to make one more system call than
-  // allowed. Since only system calls change a file, this shows every state in which a crash can leave it.
   enum class End { kKilled, kFinished, kNotTraceable };
+  // Runs `work` in a process of its own, which is killed when it is about to make one more system call than
+  // allowed. Since only system calls change a file, this shows every state in which a crash can leave it.
   static End RunAndKill(int allowed_calls, auto work) {
     const pid_t child = fork();
     if (child == 0) {

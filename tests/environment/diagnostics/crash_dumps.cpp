@@ -333,7 +333,7 @@ TEST_F(StackTexts, TheFormIsFixedToTheCharacter) {
         add({u"count", true, 6}), add({u"local", false, 6}), add({u"name", true, 103});
       if (frame.instruction == 1) add({u"p", true, 101}), add({u"rows", true, 250}), add({u"odd", true, 4});
     }
-    // Each hundred in the number stands for a pointer.
+    // Describes a type by its number, in which each hundred stands for a pointer.
     bool TypeOf(uint32_t type, SymbolType& description) override {
       description = {type == 50 ? u"Row" : u"", type > 100 ? type - 100 : 0, type};
       return true;

@@ -139,8 +139,8 @@ TEST_F(Fields, AreCopiedWithTheirDefinitionOnly) {
   }
 }
 
-// The search for a field's place in the lists starts near the right one. Here they are compared with a plain
-// sort.
+// The search for a new field's place in a list starts near the right one. Here the lists are compared with a
+// plain sort.
 TEST_F(Fields, StandByGroupAndPositionWhateverOrderTheyCameIn) {
   const char16_t *groups[] = {u"b", u"A", u"$1", u"d", u"C", u"e"}, *modules[] = {u"M1", u"M2"};
   std::mt19937 random(7);

@@ -32,7 +32,8 @@ class DeletedHandles : public WithTables {
     }
   }
 
-  // A function that returns a result code must return kBadHandle, and any other null, 0 or false.
+  // Expects that the function refuses deleted handles: it returns kBadHandle if it returns a result code, and
+  // else null, 0 or false.
   template <class Answer, class... Arguments>
   void ExpectRefusal(std::string_view name, Answer (*function)(Arguments...)) {
     if constexpr (std::is_void_v<Answer>) {
@@ -45,7 +46,8 @@ class DeletedHandles : public WithTables {
     internal_errors_.insert(internal_errors_.end(), boxes_.TakeTexts().size(), name);
   }
 
-  // `names` holds the functions' names as they stand in the source, with commas between them.
+  // Expects that each of the functions refuses deleted handles. `names` holds their names as they stand in
+  // the source, with commas between them.
   template <class... Functions>
   void ExpectRefusals(std::string_view names, Functions... functions) {
     const auto next_name = [&] {

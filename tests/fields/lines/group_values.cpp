@@ -565,8 +565,8 @@ TEST_F(GroupValues, DamagedLinesEndInAResultCode) {
                document = Xml(customers_);
   std::mt19937 random(1);
   const auto damaged = [&](string bytes) {
-    // These leave out the bits of a state after which a buffer can be read on and a stream can't, or the
-    // other way round.
+    // The bits 16 and 64 are left out: if one of them changes in a state, a buffer can be read on and a
+    // stream can't, or the other way round.
     constexpr uint8_t kDamages[] = {1, 2, 4, 8, 32, 128};
     for (uint32_t count = 1 + random() % 3; count > 0; --count)
       bytes[random() % bytes.size()] ^= kDamages[random() % std::size(kDamages)];

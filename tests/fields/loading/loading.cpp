@@ -124,8 +124,8 @@ class Loading : public WithSmallShop {
     return Reading(
         bytes, [&](_BufFileS* file) { return FldReadAllFldFromFileF(ModuleNamed(), file, choices_.data()); });
   }
-  // Returns the record of a number of 4 digits, with its marker. All its nine texts are the same, and it has
-  // the attribute a=1.
+  // Returns the record of a numeric field, with the marker that stands before it. All nine texts of the field
+  // are the same, and it has the attribute a=1.
   static Bytes Record(const char16_t* group, const std::u16string& text = {}, const std::string& minimum = {},
                       uint32_t size = 4) {
     FieldHead head = {};

@@ -276,7 +276,7 @@ TEST_F(Messages, StayInsideTheirBufferWhateverTheFormat) {
 
 // ---- Message boxes
 
-// Callbacks that tests register: they note their calls and do what `step` says.
+// Tests register Callback, which notes its calls here and does what `step` says.
 std::vector<std::string> calls;
 std::function<int32_t(uint32_t id, uint32_t* answer)> step;
 int32_t Callback(uint32_t id, const char16_t* title, const char16_t* text, uint32_t style, uint32_t* answer) {

@@ -70,7 +70,7 @@ uint64_t ResidentBytes() {
   return resident * static_cast<uint64_t>(getpagesize());
 }
 
-// An optional library whose entries note their calls.
+// Start and End are the entries of an optional library, and note their calls here.
 std::vector<std::pair<std::string, uint32_t>> calls;
 uint32_t start_answer = 0;
 

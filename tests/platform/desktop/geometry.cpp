@@ -8,8 +8,8 @@
 namespace platform {
 namespace {
 
-// A set of pixels of a small square, with which regions are compared.
 constexpr int32_t kSide = 12;
+// A set of pixels of a small square, with which regions are compared.
 struct Pixels {
   std::array<bool, kSide * kSide> set{};
   bool operator==(const Pixels&) const = default;

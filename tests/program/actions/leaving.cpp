@@ -70,7 +70,8 @@ TEST_F(Leaving, WhoStaysAfterAllKeepsWhatHeHasTypedIntoALine) {
   }
 }
 
-// A user who has typed such a number and goes elsewhere has changed nothing, and gets no copy of the record.
+// A user who types another number over that of a record and goes elsewhere has changed nothing, and gets no
+// copy of the record.
 TEST_F(Leaving, ANumberThatTheDatabaseGivesIsTypedOnlyToSearch) {
   Open(u"CUSTOMERS");
   ASSERT_EQ(Find(u"CUSTOMER_NAME", u"%"), 4u);

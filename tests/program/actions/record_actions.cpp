@@ -32,7 +32,8 @@ class RecordActions : public WithRecords, public testing::WithParamInterface<std
     Refuse(0);
   }
 
-  // Makes the handler of that event refuse. No question is asked before deleting.
+  // Makes the program's handler return `code` to that event. It also refuses the question before a deletion,
+  // so that nobody is asked.
   void Refuse(uint32_t refused, uint64_t code = kProgrammerRefused) {
     on_event_ = [=](uint32_t event, void*, uint64_t& answer) {
       if (event == kEventGlobalText) answer = kProgrammerRefused;
@@ -48,7 +49,7 @@ class RecordActions : public WithRecords, public testing::WithParamInterface<std
     platform::driver::TypeText(text);
     platform::driver::Pump();
   }
-  // Makes the record ready for that action, with one line changed.
+  // Edits the record and one of its lines, as a user does before that action.
   static void Edit(uint32_t id) {
     if (id == kActDeleteRecord) return;
     if (id == kActInsertRecord) Type(u"V", u"NO", u"7");
@@ -442,7 +443,8 @@ TEST_P(RecordActions, ASaveThatShowsTheRecordAgainIsOwedWhenItsCommitFails) {
   EXPECT_EQ(Stored()[1], "1|Ada|mug,ink,?");
 }
 
-// With a card this holds even while the save can still be undone, and after it is lost.
+// With a card, the record shows what the database has put in even before the commit. When the commit fails,
+// the next save writes all again.
 TEST_P(RecordActions, ASaveShowsWhatTheDatabasePutsInAndTheUserStaysInHisLine) {
   CurrentProgram()->commit_delay = HasCard() ? -1 : 0;
   FldSetFldAttrF(Field(u"V", u"PRICE"), kAttrNotUpdated);
@@ -650,7 +652,7 @@ TEST_P(RecordActions, ALineThatFailsTakesItsRecordBack) {
   EXPECT_THAT(Stored(), Contains("1|Eve|pen,ink,?,new"));
 }
 
-// This holds even where the lines' group has a field for the key of their record.
+// Here the lines' group has a field for the key of their record, too.
 TEST_P(RecordActions, ALineThatGetsAnotherKeyKeepsWhatOthersHaveMadeOfItMeanwhile) {
   if (HasCard()) return;
   AddField({.group = u"H",
@@ -881,7 +883,8 @@ TEST_P(RecordActions, WhatTheUserHasSavedHimselfIsNoChangeOfOthers) {
   EXPECT_EQ(Stored()[1], "1|Una|mug,ink,?");
 }
 
-// The refused save has stored the line as it was typed.
+// By then the refused save has put what was typed into the instance's line, so the value must come from the
+// row.
 TEST_P(RecordActions, RestoringAfterARefusedSaveGivesWhatTheRowHolds) {
   const std::string kLong = "a text longer than its field";
   const struct {
@@ -912,7 +915,7 @@ TEST_P(RecordActions, RestoringAfterARefusedSaveGivesWhatTheRowHolds) {
       EXPECT_EQ(Value(group, name), test.restored);
       EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
 
-      // The next save takes nothing from it, either.
+      // Nor does the next save write anything of what was refused.
       TypeAsUser(u"V", u"PRICE", u"3");
       TypeAsUser(u"H", u"POS", u"8");
       EXPECT_EQ(Do(kActUpdateRecord), kSuccess);

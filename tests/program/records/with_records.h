@@ -70,7 +70,7 @@ INSERT INTO ITEMS VALUES('pen','Pen'),('Ada','Miss'))");
   static Texts Found(const char16_t* name = u"NAME") {
     return Column(SboxGetMainSBoxGinstHndH(), Field(u"LST", name));
   }
-  // Adds a field LABEL that a join fills from ITEMS, by the value of that field.
+  // Adds a field LABEL to the group. A join fills it from ITEMS, by the value of the field `name`.
   static void AddJoin(const char16_t* group, const char16_t* name) {
     AddField({.group = group, .name = u"LABEL", .table = u"", .column = u""});
     const std::u16string in = std::u16string(u":") + group + u".";

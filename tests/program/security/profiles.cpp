@@ -59,7 +59,8 @@ TEST_F(Profiles, CombineValuesByTheRuleOfTheirEntry) {
                 1,
                 {"2024/01/02  09:00:00", "2024/01/02  08:00:00", "2024/01/03  01:00:00"},
                 "2024/01/02  08:00:00"}};
-  // Values with equal conditions are combined when the profile is loaded, others when it is asked.
+  // Returns the name of a case's entry. Values with equal conditions are combined when the profile is loaded,
+  // others when it is asked.
   auto name = [&](const auto& c, bool equal) { return std::to_string(&c - cases) + (equal ? "E" : "U"); };
   for (const auto& c : cases) {
     for (bool equal : {true, false}) {

@@ -413,12 +413,13 @@ class Wire {
     close(listener_);
   }
 
-  // After that many messages, counted in both directions, the client gets only the farewell.
+  // Plans to cut the line after that many messages, counted in both directions. The client then gets only the
+  // farewell.
   void CutAfter(int messages, std::string farewell) {
     farewell_ = std::move(farewell);
     messages_left_ = messages;
   }
-  // Returns whether the line was cut.
+  // Forgets the planned cut, and returns whether it has happened.
   bool ForgetPlan() { return messages_left_.exchange(kNever) <= 0; }
 
  private:
@@ -447,7 +448,9 @@ class Wire {
     close(server);
   }
 
-  // A message is a letter, which only a client's first one lacks, and its size with these four bytes.
+  // Passes on the messages that are complete, and returns false when the line is cut. A message begins with a
+  // letter, which only a client's first one lacks, and with its size, which counts its own four bytes but not
+  // the letter.
   bool PassOn(std::string& unsent, int to, int client) {
     for (;;) {
       const size_t letter = !unsent.empty() && unsent[0] ? 1 : 0;

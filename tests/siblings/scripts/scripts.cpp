@@ -222,8 +222,8 @@ TEST_F(ScriptTest, HandsOutOnlyEventChannelsThatAreOn) {
   EXPECT_EQ(SptGetEventTraceH(0), nullptr);
 }
 
-// An engine for scripts that handle the event with whose number their text begins. Their saved form is that
-// text.
+// An engine for scripts whose text begins with the number of the event that they handle. They are saved as
+// that text.
 class NumberEngine : public ScriptEngine {
  public:
   std::u16string_view Name() const override { return u"numbers"; }

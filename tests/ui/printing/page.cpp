@@ -165,7 +165,7 @@ TEST_F(PrintPages, AStoppedJobLeavesNoFileAndTheNextOnePrints) {
     for (int page = 1; page <= 5; ++page) {
       if (page == 3) {
         stop();
-        // The printing looks for messages every 50.
+        // The printing looks for messages every 50 milliseconds.
         std::this_thread::sleep_for(std::chrono::milliseconds(60));
       }
       PrtPrintStrV(u"text");

@@ -44,8 +44,8 @@ class Dialogs : public testing::Test {
     EndWindowTest();
   }
 
-  // Shows a dialog to the steps. It notes its commands and ends with OK and Cancel, unless the test's
-  // procedure handles them.
+  // Shows a dialog, in which the steps do what a user would. Its commands are noted, and OK and Cancel end
+  // it, unless the test's procedure handles them.
   int64_t Show(std::vector<Step> steps, Receiver procedure = {}, uint32_t number = kOptions + 64) {
     commands_.clear();
     procedure_ = std::move(procedure);

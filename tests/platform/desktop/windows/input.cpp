@@ -37,7 +37,7 @@ TEST_F(Input, KeysGiveCharactersBetweenPressAndRelease) {
   const struct {
     uint32_t key;
     std::initializer_list<uint32_t> with;
-    // These come between the messages of the keys in `with`.
+    // The messages of `key`. They come between those of the keys in `with`, which are held meanwhile.
     std::vector<std::pair<uint32_t, uint64_t>> messages;
   } kCases[] = {
       {'A', {}, {{256, 65}, {258, 'a'}, {257, 65}}},
