@@ -13,8 +13,8 @@ inline const char16_t* NameAtLevel(uint32_t level, const char16_t* program = nul
 }
 
 // Returns whether what is saved at a level under a name is meant for this run. Workstation (1), user (2) and
-// company (3) must have that name, with its case, in the first `most` characters; company group (4) and
-// system (5) are everybody. An option (0) never applies by itself.
+// company (3) must have that name, with its case, in the first `most` characters; what is saved for the
+// company group (4) or the system (5) is meant for everybody. An option (0) never applies by itself.
 inline bool LevelApplies(uint32_t level, const char16_t* name, uint32_t most) {
   if (level == 0 || level > 3) return level == 4 || level == 5;
   const auto cut = [=](const char16_t* text) {

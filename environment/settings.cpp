@@ -62,7 +62,7 @@ _EnvBlockS& InStepWithLocale(_EnvBlockS* block) {
 
 // ---- Entries
 
-// The size of its member tells what an entry holds.
+// A numbered entry: where its member lies in the block. The member's size tells what the entry holds.
 struct Entry {
   enum Size : uint16_t { kNone = 0, kByte = 1, kCharacter = 2, kNumber = 4 };  // any other: a text
   uint16_t offset, size;

@@ -23,7 +23,8 @@ constexpr uint32_t kWhite = 0xFFFFFF;
 constexpr size_t kNumberLength = 11, kColourLength = 14, kCodeLength = 15, kHomeLength = 243,
                  kTextLength = 259;
 
-// A number outside its range becomes `otherwise`. Numbers are unsigned: a negative one is large.
+// A key that holds a number. One outside its range becomes `otherwise`. Numbers are unsigned: a negative one
+// is large.
 struct NumberKey {
   Text key;
   uint32_t _EnvBlockS::*member;

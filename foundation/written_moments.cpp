@@ -48,7 +48,7 @@ bool TakeDate(Text& text, uint32_t order, WrittenMoment& moment) {
   return moment[kYearPart].size() == 4 && PadToTwo(moment[kMonthPart]) && PadToTwo(moment[kDayPart]);
 }
 
-// Minutes and seconds need two digits: a lone one could be the first or the second of them.
+// Reads a time. Its minutes and seconds need two digits: a lone one could be the first or the second of them.
 bool TakeTime(Text& text, WrittenMoment& moment) {
   const size_t digits = CountDigits(text);
   const bool has_no_separators = digits == 4 || digits == 6;

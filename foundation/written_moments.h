@@ -9,7 +9,8 @@
 
 enum MomentPart { kYearPart, kMonthPart, kDayPart, kHourPart, kMinutePart, kSecondPart, kMomentParts };
 
-// The year has four digits, and each other part two. Parts that the text does not tell are empty.
+// The digits of each part: four for the year, and two for any other. Parts that the text does not tell are
+// empty.
 using WrittenMoment = std::array<std::u16string, kMomentParts>;
 
 // Reads a date or time as people write it, and returns nothing for any other text. `order` is one of dat.h,

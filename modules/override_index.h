@@ -61,7 +61,7 @@ class OverrideIndex {
     Sort();
     return table_ ? static_cast<Record*>(HashListGetFirstItemP(table_)) : nullptr;
   }
-  // Returns null for a record that is not effective.
+  // Returns the next effective record; null after the last one, and for a record that is not effective.
   Record* Next(const Record* record) {
     Sort();
     return record->next;
@@ -128,7 +128,8 @@ class OverrideIndex {
     record->next = record->previous = nullptr;
     return result;
   }
-  // Needs no memory: the table has room for the new record since it had for the old one.
+  // Puts a record in the place of another one. This needs no memory: the table has room for the new record
+  // since it had for the old one.
   ResultCode Replace(Record* old, Record* record) {
     Record* before = kOrder == IndexOrder::kByName ? old->previous : nullptr;
     Remove(old);

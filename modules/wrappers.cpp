@@ -8,7 +8,7 @@
 
 namespace {
 
-// This is made at the first registration.
+// The callbacks of each kind of wrapper, made at the first registration.
 InstanceTable<std::array<_WrpClassFnsS, kWrapperKinds>> form_callbacks;
 
 // Sets a callback that is still missing. Class tables are shared by all threads.

@@ -31,7 +31,7 @@ ResultCode WriteAt(int32_t descriptor, uint64_t offset, const void* data, size_t
   return is_done ? kSuccess : kEndOfFile;
 }
 
-// Writes a header with that count. `mirror` gets it, too, but only when the file has got it.
+// Writes the header of a catalog with `count` records. `mirror` gets it, too, but only after the file.
 ResultCode WriteHeader(int32_t descriptor, const CatalogKind& kind, uint32_t count,
                        _CatHeaderS* mirror = nullptr) {
   _CatHeaderS header{{}, count};
@@ -45,7 +45,7 @@ ResultCode ReadRecord(int32_t descriptor, const CatalogKind& kind, uint32_t inde
   return ReadAt(descriptor, OffsetOf(kind, index), record, kind.record_size) ? kEndOfFile : kSuccess;
 }
 
-// Refuses to write a record that would leave a gap after the last one.
+// Writes the record at its index, but refuses one that would leave a gap after the last.
 ResultCode WriteRecord(int32_t descriptor, const CatalogKind& kind, uint32_t index, const void* record) {
   if (index > 0 && OffsetOf(kind, index) > SizeOf(descriptor)) return kEndOfFile;
   return WriteAt(descriptor, OffsetOf(kind, index), record, kind.record_size);
@@ -410,8 +410,8 @@ ResultCode EnvUpdateCatEntryF(int32_t descriptor, const _CatHeaderS* header, con
 
 ResultCode EnvAppendCatEntryF(int32_t descriptor, _CatHeaderS* header, const _CatEntryS* entry) {
   if (!header) return kBadParameter;
-  // The header is read anew. Operations that take none may have changed the count since the caller read his,
-  // and the entry would then overwrite a connection.
+  // The header is read anew. Operations that take no header may have changed the count since the caller read
+  // his, and the entry would then overwrite a connection.
   if (_CatHeaderS stored; ReadCatalogHeader(descriptor, stored)) *header = stored;
   if (KindOf(*header) == &kKindU && HasDamagedRecord(descriptor, *header)) return kBadRecord;
   if (ResultCode result = EnvUpdateCatEntryF(descriptor, header, entry, header->count)) return result;

@@ -28,7 +28,7 @@ class OwnedDescriptor {
 
 // Returns kEndOfFile when the file ends before the bytes do, and kInputOutputError when it cannot be read.
 ResultCode ReadAt(int32_t descriptor, uint64_t offset, void* buffer, size_t size);
-// Returns false for a header of no known kind, too.
+// Returns false when the header cannot be read or is of no known kind.
 bool ReadCatalogHeader(int32_t descriptor, _CatHeaderS& header);
 
 const char16_t* CatalogPath(const char16_t* path);  // null stands for the path in the settings
@@ -86,7 +86,8 @@ class ConvertedCatalog {
   ResultCode Add(const _CatEntryS& entry);
   ResultCode AddRecord(const uint8_t* record);
   void Refuse(const _CatEntryS& entry);
-  // Returns kNotSupported when entries were refused, which are shown to the user.
+  // Writes the header, which makes the catalog whole. If entries were refused, it shows them to the user
+  // instead and returns kNotSupported.
   ResultCode Finish();
 
  private:

@@ -103,8 +103,8 @@ class RawSource final : public Source {
   const ByteRoom record_;
 };
 
-// Each of the next three is a way in which callers tell where a connection lives. `With` opens that for a
-// piece of work.
+// Callers tell in one of these three ways where a connection lives. `With` opens that source for a piece of
+// work.
 
 struct ByDescriptor {
   int32_t descriptor;

@@ -51,11 +51,12 @@ class HandleMedium final : public ByteMedium {
   Handle* handle_;
 };
 using FileMedium = HandleMedium<_BufFileS, FileReadNByteF, FileWriteNByteF>;
-// Headers and trailers are written past the buffer and the compression.
+// Goes past the file's buffer and compression, as headers and trailers must.
 using DirectFileMedium = HandleMedium<_BufFileS, FileReadNUncompressedByteF, FileWriteNUncompressedByteF>;
 using PartitionMedium = HandleMedium<_PartitionS, FileReadNByteFromPartitionF, FileWriteNByteFromPartitionF>;
 
-// A serializer in error returns 0 without moving anything. As a medium it goes on failing.
+// A medium over a serializer. One that is in error returns 0 without moving anything; the medium returns a
+// failure then.
 class SerializerMedium final : public ByteMedium {
  public:
   explicit SerializerMedium(KXFileSerializer& serializer) : serializer_(serializer) {}
@@ -70,7 +71,7 @@ class SerializerMedium final : public ByteMedium {
   KXFileSerializer& serializer_;
 };
 
-// A direction whose callback is null returns kNotSupported.
+// A medium over a pair of callbacks. Where one is null, its direction returns kNotSupported.
 class CallbackMedium final : public ByteMedium {
  public:
   CallbackMedium(FileReadFunc read, FileWriteFunc write, void* user)

@@ -61,8 +61,8 @@ bool IsIntegerObject(uint32_t type) { return type >= kStoredByte && type <= kSto
 bool IsTextObject(uint32_t type) { return type == kStoredText || type == kStoredNumber; }
 uint32_t SizeOfInteger(uint32_t type) { return 1u << (type - kStoredByte); }
 
-// Returns `failure` when the serializer is in error. It then returns 0 for everything, but its texts and
-// numbers must go on failing as its bytes do.
+// Returns the result of a serializer's function, but `failure` in place of a success when the serializer is
+// in error. Its functions for texts and numbers return 0 then, and must go on failing as those for bytes do.
 ResultCode OrFailure(const KXFileSerializer& serializer, ResultCode result, ResultCode failure) {
   return result == kSuccess && serializer.IsInErrorB() ? failure : result;
 }

@@ -69,7 +69,7 @@ class TextDecoder {
   }
 
   char16_t* Release() { return text_.release(); }
-  bool is_ansi() const { return is_ansi_; }  // it was taken for UTF-8, and is none
+  bool is_ansi() const { return is_ansi_; }  // the text was taken for UTF-8, but isn't
 
  private:
   bool IsUtf8() const { return encoding_ == TextEncoding::kUtf8 || encoding_ == TextEncoding::kPlainUtf8; }

@@ -383,7 +383,8 @@ class SpecifiedColumns {
   ~SpecifiedColumns() { EmptyColumnList(list_); }
   SpecifiedColumns(const SpecifiedColumns&) = delete;
 
-  // Returns null for an invalid specification: rows without their values must not pass for a saved table.
+  // Returns the columns, or null for an invalid specification: rows without their values must not pass for a
+  // saved table.
   const _ListHeaderS* list() const { return list_.count > 0 || is_empty_ ? &list_ : nullptr; }
 
  private:
@@ -391,7 +392,8 @@ class SpecifiedColumns {
   _ListHeaderS list_;
 };
 
-// Leaves out a condition that holds a query of its own, since the columns are the same without it.
+// Returns the query from which the columns are described. A condition that holds a query of its own is left
+// out, since the columns are the same without it.
 std::u16string PartToDescribe(std::u16string_view query) {
   if (query.find(u"IN (SELECT") != query.npos) query = query.substr(0, query.find(u" WHERE "));
   return std::u16string(query);

@@ -20,7 +20,8 @@ constexpr uint32_t kHeaderTooLong = Place(Module::ZIPINTF, 15);
 constexpr uint32_t kTrailerTooLong = Place(Module::ZIPINTF, 16);
 constexpr uint32_t kTrailerInStoredMode = Place(Module::ZIPINTF, 19);
 
-// Both areas are freed with the data instance's memory, if not before.
+// The memory in which a data instance compresses and expands. Both areas are freed with the instance's
+// memory, if not before.
 struct WorkBuffers {
   void* work_area = nullptr;
   void* engine_area = nullptr;

@@ -49,7 +49,7 @@ struct KXFileSerializer::Steps {
     return serializer.aligned_ ? -serializer.position_ & (alignment - 1) : 0;
   }
 
-  // A number goes to the medium in one piece with the fill bytes before it.
+  // A number with room for the fill bytes before it: they go to the medium in one piece.
   template <class Stored>
   struct Filled {
     uint8_t bytes[2 * sizeof(Stored)] = {};

@@ -43,7 +43,7 @@ void BringInside(int32_t& low, int32_t& high, int32_t room, bool may_shrink) {
   high += shift;
 }
 
-// Lists the windows that it disables.
+// Disables windows, and notes them in the caller's slots.
 class ModalList {
  public:
   explicit ModalList(Handle* slots) : free_(slots, kModalSlots) {}

@@ -102,7 +102,7 @@ class ChoiceReader {
     }
   }
   std::u16string_view ReadPart(const char16_t*& at, uint64_t delimiters, char16_t* spare) const;
-  // Returns the place after the part.
+  // Reads a part in quotes, and returns where the list goes on after it.
   const char16_t* ReadQuoted(const char16_t* at, char16_t* spare, std::u16string_view& part) const;
 
   const char16_t* list_;

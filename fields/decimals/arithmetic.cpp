@@ -183,7 +183,7 @@ ResultCode BcdRawDivF(const WorkingValue& a, const WorkingValue& b, WorkingValue
   if (!y) return kDivisionByZero;
   if (!x) return kSuccess;
   int start = StartOfProduct(x->exponent - y->exponent);
-  if (start >= kDigits) {  // not rounded, though so small a product would be
+  if (start >= kDigits) {  // so small a quotient is cut to 0; a product would be rounded
     truncated = true;
     return kSuccess;
   }

@@ -28,8 +28,8 @@ struct WorkingValue {
   bool null = false;
 };
 
-// The result must not be one of the operands, except for sums and differences. `truncated` is set when digits
-// are lost, and never reset.
+// These add, subtract, multiply and divide. The result must not be one of the operands, except for sums and
+// differences. `truncated` is set when digits are lost, and never reset.
 ResultCode BcdRawAddF(const WorkingValue& a, const WorkingValue& b, WorkingValue& sum);
 ResultCode BcdRawSubF(const WorkingValue& a, const WorkingValue& b, WorkingValue& difference);
 ResultCode BcdRawMulF(const WorkingValue& a, const WorkingValue& b, WorkingValue& product, bool& truncated);

@@ -202,7 +202,7 @@ struct KXDecimal::Number {
     TrimTop();
   }
 
-  // Leaves the carry as a further limb, also when it is 0.
+  // Multiplies by the factor. The carry becomes a further limb, even when it is 0.
   void Mulv(uint32_t factor) {
     uint64_t carry = 0;
     for (int i = 0; i < size; ++i, carry /= kBase) {

@@ -8,7 +8,8 @@ namespace {
 constexpr size_t kLongestText = 4096;
 constexpr uint32_t kSmallestBuffer = 16;
 
-// Returns false at a character that is no digit; the digits before it have been placed.
+// Writes digits into the value from a position on. Returns false at a character that is no digit; those
+// before it have been written.
 bool PlaceDigits(std::u16string_view digits, PackedDigits value, int64_t position) {
   for (char16_t c : digits) {
     if (!platform::iswdigit(c)) return false;

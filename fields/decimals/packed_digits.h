@@ -14,7 +14,7 @@
 
 #include "zqkrnl/bcd.h"
 
-// A view: the bytes are borrowed. `Byte` is uint8_t or const uint8_t.
+// A view of packed digits: the bytes are borrowed. `Byte` is uint8_t or const uint8_t.
 template <class Byte>
 class PackedView {
  public:

@@ -4,5 +4,5 @@
 
 #include "fields/definitions/field.h"
 
-// Returns the first of them that was made after the field with that unique id, or null.
+// Returns the first such field that was made after the one with this unique id, or null.
 _FldS* NextFieldNamingAnAtom(uint32_t after_unique_id);

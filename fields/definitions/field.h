@@ -130,8 +130,8 @@ class StoredValue {
   bool IsOfRow() const { return mark_ == RowMark::kSent || mark_ == RowMark::kInRow; }
   bool KeepsDbForm() const { return keeps_db_form_; }
   bool IsTyped() const { return is_typed_or_written_ && mark_ != RowMark::kInRow; }
-  // Tells, for a value that its row holds, whether this column was read or written. A SELECT may leave it
-  // out.
+  // Returns whether the column was read or written, for a value that its row holds. A SELECT may leave the
+  // column out.
   bool IsKnown() const { return keeps_db_form_ || is_typed_or_written_; }
 
   // What the database holds where the kept db form is only a part of it; or null. See WholeOf.
@@ -176,7 +176,8 @@ struct _FldS : FieldHead {
 
   uint32_t state;                // _FldValStateE
   uint32_t value_size, db_size;  // in units of their slots
-  // Has one more unit that is 0, as `db_value` has; both are bytes where the type says so.
+  // The screen form, followed by the db form. Each has one more unit that is 0, and holds bytes where the
+  // type says so.
   const char16_t* value;
   char16_t* db_value;
   StoredValue stored;
@@ -311,7 +312,7 @@ void AdoptText(_FldS& field, FieldText which, char16_t* block);
 // Gives a value of text more room, in a block of its own. Returns kOutOfMemory without memory.
 ResultCode GrowValue(_FldS& field, uint32_t size);
 void CompileInputMask(_FldS& field);
-// Returns kNotFound when it has none.
+// Returns kNotFound when the field has no default answer.
 ResultCode DeleteDefaultAnswer(_FldS& field);
 
 // ---- The state of a value: what each event takes away and adds
@@ -320,8 +321,8 @@ struct Transition {
   uint32_t removed, added;
 };
 inline constexpr uint32_t kBothChanged = kValChanged | kValChangedToo;
-// Set beside kValChanged when a default answer or a join has put the value in. It is saved with the others,
-// but nobody would miss it. Streams and files do not hold it.
+// Set beside kValChanged when a default answer or a join has put the value in. Such a value is saved with the
+// others, but nobody would miss it. Streams and files do not hold it.
 inline constexpr uint32_t kValProposed = 0x2000;
 inline constexpr Transition kEntered = {kValValid, kValSet | kBothChanged | kValTypedOrLoaded};
 inline constexpr Transition kMarkedUnchanged = {kBothChanged, 0};
@@ -400,5 +401,5 @@ _FldEventInfoS EventPair(_FldS& field, _GrpInstS* instance);
 // Raises an event of the field in the active instance of its group.
 uint64_t RaiseFieldEvent(uint32_t event, _FldS& field, const void* argument = nullptr);
 inline const void* AsArgument(uint64_t number) { return reinterpret_cast<const void*>(number); }
-// Handlers that change the field again and again are stopped with a message.
+// Raises kEventFldAnswerChanged. Handlers that change the field again and again are stopped with a message.
 void RaiseAnswerChanged(_FldS& field, uint32_t reason);

@@ -81,5 +81,5 @@ inline constexpr auto kFieldTypes = [] {
 
 constexpr bool IsFieldType(uint32_t type) { return type >= kFldNumber && type < kFieldTypes.size(); }
 
-// A number that is no type counts as plain text.
+// Returns what is special about a type. A number that is no type counts as plain text.
 constexpr const FieldType& TypeOf(uint32_t type) { return kFieldTypes[type < kFieldTypes.size() ? type : 0]; }

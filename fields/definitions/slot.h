@@ -10,7 +10,7 @@
 #include "fields/definitions/field_types.h"
 #include "foundation/text/fixed_text.h"
 
-// Borrows its memory, and touches nothing beyond its width: a terminator is the owner's business.
+// A slot borrows its memory, and touches nothing beyond its width: a terminator is the owner's business.
 template <class Memory>
 struct BasicSlot {
   static constexpr bool kIsWritable = !std::is_const_v<Memory>;

@@ -6,7 +6,7 @@
 // its trailing blanks, packets and raw data stand whole. Nothing is aligned, and nothing names a field.
 //
 // Where these are only a part of what the database holds, the whole is added: u32 length, bytes. In a buffer
-// it follows the state. In a stream it stands after the last field, so that others who read that find each
+// it follows the state. In a stream it stands after the last field, so that others who read streams find each
 // field in its place; streams of former versions have it after the state, too.
 //
 // A buffer with both forms tells in the state whether the field keeps the db form. Streams become files and

@@ -17,7 +17,7 @@ namespace {
 constexpr uint32_t kNotWritten = Place(Module::FLDDB, 40), kNotRead = Place(Module::FLDDB, 41),
                    kDamagedBound = Place(Module::FLDDB, 42), kNotFreed = Place(Module::FLDDB, 43);
 constexpr uint32_t kRecordFollows = 0xFFFFFFFF;
-// One wrong bit in a size must not cost gigabytes of blanks.
+// A field with a larger size is refused: one wrong bit must not cost gigabytes of blanks.
 constexpr uint32_t kMostBelievedSize = 1 << 24;
 
 struct StoredText {

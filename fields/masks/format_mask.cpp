@@ -54,7 +54,8 @@ bool ClosesSet(const char16_t* at) {
   return at[0] == u']' && at[1] != u',' && at[1] != u'-' && at[1] != u']';
 }
 
-// Calls `visit` with the two ends of each item. Returns the place after the set, or null when the set is bad.
+// Calls `visit` with the two ends of each item. Returns where the mask goes on after the set, or null when
+// the set is bad.
 template <class Visit>
 const char16_t* ReadSet(const char16_t* at, Visit visit) {
   if (ClosesSet(at)) return nullptr;
@@ -103,7 +104,7 @@ struct Position {
     return both_literals ? IsLiteral() : kind == Class::kShownLiteral;
   }
 
-  // Returns 0 or a _MaskErrorE. The character may change its case.
+  // Checks a character, which may change its case. Returns 0 or a _MaskErrorE.
   [[gnu::always_inline]] int32_t Check(char16_t& c) const {
     if (prefix) c = prefix == u'>' ? platform::towupper(c) : platform::towlower(c);
     switch (kind) {

@@ -171,7 +171,7 @@ class RoundedNumber {
   bool is_negative() const { return is_negative_; }
   uint32_t integer_digits() const { return integer_digits_; }  // the units count even when they are 0
 
-  // Both count from the point, beginning with 1.
+  // These return one digit. Both count from the point, beginning with 1.
   char16_t IntegerDigit(uint32_t n) const { return digits_[kPoint - n]; }
   char16_t Decimal(uint32_t n) const { return digits_[kPoint + n - 1]; }
 
@@ -185,7 +185,7 @@ class RoundedNumber {
     }
     return true;
   }
-  // Returns the last place that has changed.
+  // Adds 1 to the digit at this place, and carries to the left. Returns the leftmost place that has changed.
   size_t RoundUp(size_t at) {
     for (; digits_[at] == u'9'; --at) digits_[at] = u'0';
     ++digits_[at];

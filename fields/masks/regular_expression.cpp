@@ -30,7 +30,7 @@ namespace {
 static_assert(sizeof(Tcl_UniChar) == sizeof(char16_t));
 
 constexpr int32_t kFailed = -1;
-// Tcl ends the process when it is given a text that it cannot hold.
+// Longer texts are refused, since Tcl ends the process when it is given one that it cannot hold.
 constexpr size_t kLongestText = size_t{1} << 28;
 
 struct Tcl : platform::HostLibrary {
@@ -38,7 +38,8 @@ struct Tcl : platform::HostLibrary {
     if (*this) Start();
   }
 
-  // Tcl's start sets the process's locale and ignores SIGPIPE. Both are the host's to decide.
+  // Starts Tcl, and then restores the process's locale and its handling of SIGPIPE. Tcl changes both, but
+  // they are the host's to decide.
   void Start() const {
     std::string locale = std::setlocale(LC_ALL, nullptr);
     struct sigaction on_broken_pipe;
@@ -71,7 +72,7 @@ const Tcl& LoadTcl() {
   return tcl;
 }
 
-// Tcl keeps the latest expressions of each thread until it learns that the thread has ended. The main thread
+// Tells Tcl that a thread has ended: until then it keeps the thread's latest expressions. The main thread
 // ends with the process, and may free expressions until the very last.
 struct ThreadEnd {
   ~ThreadEnd() {
@@ -79,10 +80,10 @@ struct ThreadEnd {
   }
 };
 
-// Tcl's search never ends when a pattern with a back reference looks like an empty match before the end of
-// the text and then turns out to be none, as "()?\1$" does at a line end. So such a pattern is made to run on
-// to the end of the text; a last, empty group marks where its own match ends. The result is empty for all
-// other patterns.
+// Returns a pattern with a back reference so changed that it runs on to the end of the text; a last, empty
+// group marks where its own match ends. The result is empty for all other patterns. Without this, Tcl's
+// search never ends when such a pattern looks like an empty match before the end of the text and then turns
+// out to be none, as "()?\1$" does at a line end.
 std::u16string RunningToEnd(std::u16string_view pattern) {
   constexpr size_t kNone = std::u16string_view::npos;
   auto is_back_reference = [](char16_t a, char16_t b) { return a == u'\\' && b >= u'1' && b <= u'9'; };

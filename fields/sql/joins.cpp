@@ -176,7 +176,7 @@ void IgnoreOthers(_FVSqlS* statement, _FldS& source, const JoinRun& run) {
     if (field && !MayFill(source, *field, run)) siblings::IgnoreOutput(statement, output);
 }
 
-// Runs what gives the fields other values, which nobody has typed.
+// Runs `fill`, which gives the fields other values, and notes that nobody has typed these.
 template <class Fill>
 ResultCode FillAsProposal(const std::vector<FieldRef>& fields, Fill fill) {
   const ResultCode result = fill();

@@ -35,7 +35,7 @@ using OwnedBlock = std::unique_ptr<Unit[], FreeBlock>;
 
 // ---- Making. All return null without memory, and so does adding to a join that is null.
 
-// Copies the text without trailing blanks to `room`, and moves that on to the place after it.
+// Copies the text without trailing blanks to `room`, moves `room` past the copy, and returns the copy.
 const char16_t* Store(char16_t*& room, Text text) {
   return std::exchange(room, room + CopyCut(room, text.size() + 1, TrimRight(text)) + 1);
 }

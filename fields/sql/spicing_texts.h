@@ -49,7 +49,8 @@ Record* NewSpicing(SpicingTexts texts, TrailingBlanks blanks) {
   return spicing;
 }
 
-// Returns null also when the reader fails at the lengths.
+// Reads the six texts into a new record. Returns null without memory, and when the reader fails at the
+// lengths.
 template <class Record>
 Record* ReadSpicing(CheckedReader& reader) {
   uint32_t lengths[kSpicingTexts];
@@ -66,7 +67,7 @@ Record* ReadSpicing(CheckedReader& reader) {
   return spicing;
 }
 
-// Returns no result, since the file remembers a failure.
+// Writes the six texts. There is no result, since the file remembers a failure.
 inline void WriteSpicingTexts(_BufFileS* file, SpicingTexts texts) {
   uint32_t lengths[kSpicingTexts];
   for (uint32_t i = 0; i < kSpicingTexts; ++i)

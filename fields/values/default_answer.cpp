@@ -59,7 +59,7 @@ ResultCode GiveMethod(_FldS& field, uint32_t method, const char16_t* constant, c
 
 using Decimal = std::unique_ptr<Bcd, ResultCode (*)(Bcd*)>;
 
-// Returns null for a text that is no such number.
+// Returns the number as a decimal; null for a text that is no number or has no room there.
 Decimal DecimalOf(const char16_t* number, uint32_t precision, uint32_t scale) {
   Decimal decimal(BcdCreateBcdH(nullptr, precision, scale), BcdDeleteBcdF);
   if (decimal && BcdCnvStrToBcdF(number, decimal.get()) != kSuccess) decimal.reset();

@@ -33,7 +33,7 @@ class FieldRows {
       fields_.emplace_back(&field);
   }
   size_t size() const { return fields_.size(); }
-  // Returns null for no row, and for a field that is gone.
+  // Returns the field of a row; null for no row, and for a field that is gone.
   _FldS* At(int64_t row) const {
     return row >= 0 && row < std::ssize(fields_) ? fields_[row].Get() : nullptr;
   }

@@ -92,7 +92,7 @@ inline bool KeepsRefusedCharacter(const _FldS& field, ResultCode refusal) {
 // Returns a pasted text as the user would have typed it: a number without its currency and separators. In a
 // field of numbers, any other text is reported, and nothing of it may be put in.
 std::optional<std::u16string> AsTyped(WindowHandle window, _FldS& field, std::u16string_view pasted);
-// Returns whether the values of one go into the other as numbers.
+// Returns whether the values of one field go into the other as numbers.
 inline bool AreBothNumbers(const _FldS& a, const _FldS& b) {
   return a.Type().Is(kKindMasked) && b.Type().Is(kKindMasked);
 }
@@ -121,8 +121,8 @@ void PutClearedValue(const _FldS& field, const Slot& screen);
 // Gives a value of the field, its own or another line's, its name case and its justification, unless it is
 // blank.
 void ApplyDisplayFlags(const _FldS& field, const Slot& screen);
-// Runs what may write the value another way, and may delete the field. If the text stays the same, so does
-// the value, and what was typed stays typed.
+// Runs `write`, which may write the value another way, and may delete the field. If the text stays the same,
+// so does the value, and what was typed stays typed.
 template <class Write>
 void Rewrite(_FldS& field, Write write) {
   const FieldRef living(&field);
@@ -160,7 +160,7 @@ void AnnounceNewValue(_FldS& field, uint32_t reason);
 
 // ---- The db form that a field keeps (field.h)
 
-// Has the field keep the db form of what its text means now. Call this before a mask, the list or the flags
+// Makes the field keep the db form of what its text means now. Call this before a mask, the list or the flags
 // of the field change: the text may then mean something else, or nothing. Returns false when the field is
 // gone.
 bool KeepMeaning(_FldS& field);
@@ -172,7 +172,7 @@ std::u16string NumberOfRow(const _FldS& field);
 // Returns the code that the present list has for a db form, or nothing if the list lacks the value.
 std::optional<std::u16string> CodeInList(const _FldS& field, const SlotView& db);
 // Reads a list anew that is otherwise read only once, for what somebody else has added since, and returns
-// whether it has changed. To be called for a value or a code that the list lacks, and before the list is
+// whether it has changed. Call this for a value or a code that the list lacks, and before the list is
 // offered. A list that a caller has given stays. The field may be gone afterwards.
 bool MayHaveNewChoices(_FldS& field);
 // Returns whether the screen form alone would give the db form that the field keeps.

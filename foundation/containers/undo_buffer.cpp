@@ -49,7 +49,7 @@ UndoBuffer* BufferOrNull(UndoBuffer* handle) {
   return buffer && IsLive(buffer, BlockSize(*buffer)) ? buffer : nullptr;
 }
 
-// Returns the ring offset that lies `bytes` further on. These are at most the size of the ring.
+// Returns the ring offset that lies `bytes` further on, which is at most once round the ring.
 uint32_t Advance(const UndoBuffer& buffer, uint32_t offset, uint32_t bytes) {
   uint32_t before_end = buffer.ring_size - offset;
   return bytes < before_end ? offset + bytes : bytes - before_end;

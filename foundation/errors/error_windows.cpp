@@ -135,7 +135,7 @@ constexpr char16_t kWindowClass[] = u"QRVLDISPERRCLASS";
 constexpr uint16_t kRecordTag = 284, kFreedTag = 0x2020;
 constexpr uint32_t kMostPanes = 3, kMostCaptionLength = 64;
 constexpr int32_t kMargin = 10, kGap = 5;
-// Five lines fit the first pane at first: engine, place, code, and two of the message.
+// In this font, five lines fit the first pane as it opens: engine, place, code, and two of the message.
 constexpr LogFont kPaneFont{.height = 14, .pitch_and_family = FIXED_PITCH, .face = u"Courier New"};
 constexpr uint8_t kFaultAttribute = 4;
 constexpr uint32_t kDisableAllOfThread = 4;

@@ -51,8 +51,9 @@ const Pieces& CurrentPieces() {
   }
 }
 
-// A report asks for language, settings and program name. When one of these fails it reports, too: the chain
-// ends here instead of filling the stack.
+// How many reports the thread is making, one inside the other. A report asks for language, settings and
+// program name, and when one of these fails, it reports, too. The count ends that chain before it fills the
+// stack.
 thread_local uint32_t nested_reports = 0;
 struct Nesting {
   Nesting() { ++nested_reports; }

@@ -202,7 +202,7 @@ ResultCode NeverFailing(uint32_t) {
   return kSuccess;
 }
 
-// The order is fixed: a module uses what those above it have made.
+// What starts with a data instance, in this order: a module uses what those above it have made.
 constexpr StartRow kStartRows[] = {
     {MemInitTraceF, nullptr},
     {PersInitTaskF, u"Persistence"},

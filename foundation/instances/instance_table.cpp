@@ -2,7 +2,7 @@
 
 namespace {
 
-// Tables are static objects: the list is complete before the first instance can start.
+// The list of all tables. They are static objects, so it is complete before the first instance can start.
 InstanceTableBase* first_table = nullptr;
 
 }  // namespace

@@ -42,7 +42,8 @@ constexpr uint16_t kGuard = 0x0096;
 
 constexpr uint32_t kCallsBetweenChecks = 501;
 constexpr uint32_t kTicksBetweenChecks = 5000;
-// A large heap is checked in parts, since somebody waits meanwhile: one takes about a millisecond.
+// A large heap is checked in parts of this many blocks, since somebody waits meanwhile: a part takes about a
+// millisecond.
 constexpr uint32_t kBlocksInPart = 5000;
 constexpr uint32_t kTicksBetweenParts = 20;
 

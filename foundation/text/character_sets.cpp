@@ -94,8 +94,8 @@ uint32_t Answer(uint64_t size) {
   return size > 0 && size < kNotConverted ? static_cast<uint32_t>(size) : kNotConverted;
 }
 
-// Converts a text into a new block, where `extra` zeros follow it. One of the exported conversions first
-// measures the text, and then converts it.
+// Converts a text into a new block, where `extra` zeros follow it. `convert` is one of the exported
+// conversions: it first measures the text, and then converts it.
 template <class Input, class Output>
 Output* ConvertToBlock(uint32_t (*convert)(const Input*, uint32_t, Output*), const Input* text,
                        uint32_t length, uint32_t extra, uint32_t* size_out) {

@@ -25,7 +25,7 @@ struct Type {
   uint8_t alignment;  // also the size of a number, or of a character
 };
 
-// Callers get a type's place in this table as its number.
+// The types that a descriptor can name. Callers get a type's place in this table as its number.
 constexpr Type kTypes[] = {
     {u"SHORT", Kind::kNumber, 2},      {u"INT", Kind::kNumber, 4},        {u"ENUM_B", Kind::kChoice, 1},
     {u"ENUM_S", Kind::kChoice, 2},     {u"ENUM_I", Kind::kChoice, 4},     {u"STRING", Kind::kText, 2},

@@ -29,7 +29,7 @@ class DigitValues {
 
 inline constexpr DigitValues kHexValues(kHexCapitals, true);
 
-// Writes the last `width` digits, with zeros in front and without a terminator. Returns the place after them.
+// Writes the last `width` digits, with zeros in front and without a terminator. Returns where they end.
 template <uint32_t Base>
 char16_t* WriteDigits(uint64_t value, uint32_t width, char16_t* output,
                       const char16_t* digits = kHexSmallLetters) {

@@ -22,8 +22,8 @@ constexpr Text kIntoClause[] = {u"INTO",   u"FROM",  u"WHERE",   u"GROUP",
 constexpr Text kWhereClause[] = {u"WHERE", u"GROUP", u"HAVING", u"ORDER", u"CONNECT", u"FOR"};
 constexpr Text kOrderByClause[] = {u"ORDER", u"FOR"};
 
-// Keywords are whole words outside quotes. SELECT normally begins the text, so nothing need stand in front of
-// it.
+// These flags find keywords that are whole words outside quotes. With kAtStartToo nothing need stand in front
+// of the word, since SELECT normally begins the text.
 constexpr uint32_t kAtStartToo =
     kKeywordIgnoreCase | kSkipDoubleQuoted | kSkipSingleQuoted | kBeforeWhiteSpace;
 constexpr uint32_t kInParenthesesToo = kAtStartToo | kAfterWhiteSpace;

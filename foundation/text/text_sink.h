@@ -8,7 +8,7 @@
 
 class TextSink {
  public:
-  // This one only counts.
+  // A sink without a destination only counts.
   TextSink() = default;
   // Writes at most `room` characters and no terminator. A null buffer only counts.
   explicit TextSink(char16_t* buffer, size_t room = SIZE_MAX)

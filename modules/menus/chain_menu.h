@@ -41,7 +41,7 @@ struct ChainMenu {
 };
 ChainMenu* CurrentChainMenu();  // null without a data instance
 
-// Returns null for an address where no entry lies, or no longer.
+// Returns the entry at an address; null when none lies there, or no longer.
 _ChainMenuItemS* LiveChainEntry(const void* address);
 
 }  // namespace menus

@@ -48,7 +48,7 @@ class ItemStatements {
     if (!result) result = rows.ForEachRow(OnFailure::kSayNothing, 0, take_row);
     return result == kNotFound ? kSuccess : result;
   }
-  // Returns kNotFound for a row without data.
+  // Reads the data of a row, and makes its item. Returns kNotFound for a row without data.
   ResultCode ReadItem(const Head& head, Existing existing = Existing::kReplaced);
 
   // The names of the inputs that are not part of the key.
