@@ -130,12 +130,12 @@ ZQ_API bool ActIsVisibleB(const _ActionS* action);
 ZQ_API bool ActIsCheckMarkB(const _ActionS* action);
 ZQ_API bool ActIsAliveB(const _ActionS* action);  // not withdrawn
 
-// These disable and enable all actions of a category in bank 0. That is disabled once at most, however often
-// it is asked for.
+// These disable and enable all actions of a category in bank 0. A category is disabled once at most, however
+// often this is asked for.
 ZQ_API void ActCatDisableAllActionV(uint32_t category);
 ZQ_API void ActCatEnableAllActionV(uint32_t category);
-// These act on the ids 400 to 449 and 500 to 599, and are counted. Enabling also brings kActCategoryCommit up
-// to date.
+// These disable and enable the actions with the ids 400 to 449 and 500 to 599, and are counted. Enabling also
+// brings kActCategoryCommit up to date.
 ZQ_API void ActDisableAllDbActionV();
 ZQ_API void ActEnableAllDbActionV();
 
@@ -147,11 +147,13 @@ enum _ActEventE : uint32_t {
   kActEventStateChanged = 2,
 };
 
-// `action` is the one that the trigger is attached to. It may unattach triggers and delete actions.
+// A trigger's function. `action` is the one that the trigger is attached to. The function may unattach
+// triggers and delete actions.
 using ActTriggerFunc = void (*)(uint32_t event, _ActionS* action, void* context);
 
 ZQ_API ResultCode ActAttachTriggerF(_ActionS* action, ActTriggerFunc callback, void* context);
-ZQ_API ResultCode ActUnattachTriggerF(_ActionS* action, void* context);  // the first one, else kNotFound
+// Removes the first trigger with that context. Returns kNotFound when there is none.
+ZQ_API ResultCode ActUnattachTriggerF(_ActionS* action, void* context);
 
 ZQ_API ResultCode ActTriggerEventF(uint32_t id);  // sends the command to the main window
 

@@ -75,8 +75,9 @@ ZQ_API ResultCode AtomHndNotifySavedF(_AtomS* atom);  // the current text is now
 
 // ---- Making and deleting
 
-// Copies the text. Returns kBadParameter without name or text. When the module has that name already, removed
-// or not, bank 0 returns kAlreadyExists and bank 1 replaces it. Bit 0 of `flags` is the bank.
+// Adds an atom with a copy of the text. Returns kBadParameter without name or text. When the module has that
+// name already, removed or not, bank 0 returns kAlreadyExists and bank 1 replaces it. Bit 0 of `flags` is the
+// bank.
 ZQ_API ResultCode AtomAddAtomF(_ModuleS* module, const char16_t* name, uint32_t flags, const char16_t* text,
                                uint32_t type, uint32_t language);
 // Adds copies of all atoms that are not removed, up to the first failure.
@@ -117,8 +118,8 @@ ZQ_API ResultCode AtomModApplyTransLogF(_ModuleS* module, const char16_t* system
 // Deletes the atoms that the log has removed, and forgets what it did to the others.
 ZQ_API void AtomModCleanUpAfterCheckInV(_ModuleS* module);
 
-// ---- Writing to the repository: begin, any number of updates, end. Null connection: that of the repository.
-// Nothing is committed.
+// ---- Writing to the repository: begin, any number of updates, end. A null connection is that of the
+// repository. Nothing is committed.
 
 enum : uint32_t { kAtomInsert = 0, kAtomUpdate = 1, kAtomDelete = 2 };
 

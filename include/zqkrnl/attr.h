@@ -39,8 +39,8 @@ ZQ_API bool AttrIsHndValidB(const void* attribute);
 // The texts that these return stay the attribute's.
 ZQ_API const char16_t* AttrGetNamePsz(_AttrS* attribute);
 ZQ_API const char16_t* AttrGetValPsz(_AttrS* attribute);
-ZQ_API ResultCode AttrSetValF(_AttrS* attribute,
-                              const char16_t* value);  // kOutOfMemory without memory: it is then empty
+// Sets the value. Returns kOutOfMemory without memory: the value is then empty.
+ZQ_API ResultCode AttrSetValF(_AttrS* attribute, const char16_t* value);
 
 // These serve the objects that stand for attributes in scripts and automation (wrp.h).
 ZQ_API void AttrRegisterWrapperV(uint32_t kind, WrapperCreateFunc create, WrapperFunc detach,

@@ -23,9 +23,9 @@ struct Bcd;
 
 // ---- Handles
 
-// Returns null for precision 0, a scale above the precision, a text that is no number, or without memory.
-// Without a text the value is null. A number that is too large gives a handle with the value 0:
-// BcdCnvStrToBcdF tells.
+// Makes a decimal from a text; without one its value is null. Returns null for precision 0, a scale above the
+// precision, a text that is no number, or without memory. A number that is too large gives a handle with the
+// value 0: BcdCnvStrToBcdF tells.
 ZQ_API Bcd* BcdCreateBcdH(const char16_t* text, uint32_t precision, uint32_t scale);
 // Makes a decimal from BcdRawGetBcdSizeU(precision) bytes of packed digits.
 ZQ_API Bcd* BcdCreateBcdFromRawH(const uint8_t* digits, uint32_t precision, uint32_t scale);
@@ -60,13 +60,14 @@ ZQ_API ResultCode BcdCnvBcdToBcdF(const Bcd* source, Bcd* destination, uint32_t*
 
 ZQ_API ResultCode BcdAddBcdF(const Bcd* a, const Bcd* b, Bcd* result, uint32_t* truncated = nullptr);
 ZQ_API ResultCode BcdSubBcdF(const Bcd* a, const Bcd* b, Bcd* result, uint32_t* truncated = nullptr);
-// The 16th decimal of a product or quotient goes up when the first dropped digit that is not 0 is above 5.
+// Multiplies a by b. The 16th decimal of a product or quotient goes up when the first dropped digit that is
+// not 0 is above 5.
 ZQ_API ResultCode BcdMulBcdF(const Bcd* a, const Bcd* b, Bcd* result, uint32_t* truncated = nullptr);
-// Multiplies by the reciprocal: where that does not end, `truncated` is set even for 6 / 3. Returns
-// kDivisionByZero for a divisor of 0. A quotient of 16 integer digits may give kOverflow.
+// Divides a by b, multiplying by the reciprocal: where that does not end, `truncated` is set even for 6 / 3.
+// Returns kDivisionByZero for a divisor of 0. A quotient of 16 integer digits may give kOverflow.
 ZQ_API ResultCode BcdDivBcdF(const Bcd* a, const Bcd* b, Bcd* result, uint32_t* truncated = nullptr);
-// a = quotient * b + remainder with a whole quotient; for a positive b, 0 <= remainder < b. Returns
-// kDivisionByZero for a divisor of 0, but kOverflow for 0 / 0.
+// Divides with a whole quotient: a = quotient * b + remainder, where 0 <= remainder < b for a positive b.
+// Returns kDivisionByZero for a divisor of 0, but kOverflow for 0 / 0.
 ZQ_API ResultCode BcdDivModBcdF(const Bcd* a, const Bcd* b, Bcd* quotient, Bcd* remainder,
                                 uint32_t* truncated = nullptr);
 

@@ -83,8 +83,9 @@ ZQ_API ResultCode CardDefSetAllowInsertLineF(_CardDefS* card, bool allowed);
 ZQ_API ResultCode CardDefSetAllowDeleteLineF(_CardDefS* card, bool allowed);
 ZQ_API ResultCode CardDefSetAllowChangeLineF(_CardDefS* card, bool allowed);
 
-// While a key of the tree is broken, kDeleteByStatement reads as kDeleteLeavesByStatement and cannot be set
-// (kBadMode). Returns kBadParameter for an unknown value, kInUse.
+// These tell and set how the rows below a deleted line are deleted. While a key of the tree is broken,
+// kDeleteByStatement reads as kDeleteLeavesByStatement and cannot be set (kBadMode). Returns kBadParameter
+// for an unknown value, kInUse while the card has instances.
 ZQ_API uint32_t CardDefGetDeleteOptimizationU(_CardDefS* card);
 ZQ_API ResultCode CardDefSetDeleteOptimizationF(_CardDefS* card, uint32_t delete_optimization);
 ZQ_API ResultCode CardDefSetAutoIncrementModeF(_CardDefS* card, uint32_t mode);  // of all its card groups
@@ -110,7 +111,7 @@ ZQ_API ResultCode CardDefRefreshChoiceListF(_CardDefS* card);  // those that are
 // Shows all fields of the tree anew. Returns kBadHandle for a card without root.
 ZQ_API ResultCode CardDefRefreshFldF(_CardDefS* card);
 
-// ---- Its instances. They enter and leave the list by themselves.
+// ---- The instances of a card. They enter and leave the list by themselves.
 
 ZQ_API uint32_t CardDefGetInstCountU(_CardDefS* card);
 ZQ_API _CardInstS* CardDefGetFirstCardInstH(_CardDefS* card);
@@ -153,7 +154,7 @@ ZQ_API bool CardGrpIsHndValidB(const void* card_group);
 // Unbinds all card groups of a field group, which calls this when it is deleted.
 ZQ_API void CardGrpForgetGrpV(KXGrp* group);
 
-// ---- Its place in the tree
+// ---- The place of a card group in the tree
 
 ZQ_API _CardDefS* CardGrpGetCardDefH(_CardGrpS* card_group);
 ZQ_API KXGrp* CardGrpGetGrpH(_CardGrpS* card_group);  // null while it is unbound
@@ -189,8 +190,8 @@ ZQ_API ResultCode CardGrpSetSqlCacheInfoF(_CardGrpS* card_group, uint32_t option
 ZQ_API ResultCode CardGrpSetDbConnectF(_CardGrpS* card_group, _DbConnectS* connection);
 ZQ_API ResultCode CardGrpSetDelayCreationF(_CardGrpS* card_group, bool delayed);  // kBadMode below a record
 ZQ_API bool CardGrpIsPrimKeyBrokenB(_CardGrpS* card_group);
-// Breaking the key lowers the card's kDeleteByStatement for good. Returns kInUse while the card has
-// instances.
+// Sets whether the tables below lack the keys of the masters above (`key_broken`). Breaking the key lowers
+// the card's kDeleteByStatement for good. Returns kInUse while the card has instances.
 ZQ_API ResultCode CardGrpSetPrimKeyBrokenF(_CardGrpS* card_group, uint32_t broken);
 ZQ_API uint32_t CardGrpGetAutoIncrementModeE(_CardGrpS* card_group);
 ZQ_API ResultCode CardGrpSetAutoIncrementModeF(_CardGrpS* card_group, uint32_t mode);
@@ -202,10 +203,10 @@ ZQ_API const char16_t* CardGrpGetClassNamePsz(_CardGrpS* card_group);  // its fi
 ZQ_API ResultCode CardGrpSetClassNameF(_CardGrpS* card_group, const char16_t* class_name);  // cut to 1024
 ZQ_API _ListHeaderS* CardGrpGetAttrListP(_CardGrpS* card_group);
 ZQ_API ResultCode CardGrpRefreshFldF(_CardGrpS* card_group, bool with_descendants);  // shows its fields anew
-// Unless the card deletes by statement, the instances of this tree keep their deleted lines from now on.
+// Makes the instances of a tree keep their deleted lines from now on, unless the card deletes by statement.
 ZQ_API void CardGrpApplyDeleteOptimizationV(_CardGrpS* root);
 
-// ---- What may be done with its lines
+// ---- What may be done with the lines of a card group
 
 // Each operation has a pair of bits; with neither of them the card decides. Group instances have the same.
 enum _RestrictionE : uint8_t {
@@ -230,15 +231,16 @@ ZQ_API bool CardGrpIsChangeLineAllowedB(_CardGrpS* card_group);
 ZQ_API bool CardGrpIsDeleteLineAllowedB(_CardGrpS* card_group);
 ZQ_API bool CardGrpIsInsertLineAllowedB(_CardGrpS* card_group);
 
-// ---- Its statements
+// ---- The statements of a card group
 //
-// One that the application gives, here or as spicing, runs as it is. When the kernel deletes a line whose key
-// is broken, it asks first whether the line still belongs to its master; if somebody has given it to another
-// one, all rows below it stay. Before a DELETE of the application's it asks nothing, and these rows go in any
-// case: a handler of kEventBeforeRowDelete can ask, and refuse. Where lines go one by one with such a DELETE,
-// those that others have added since the list was read stay.
+// A statement that the application gives, here or as spicing, runs as it is. When the kernel deletes a line
+// whose key is broken, it asks first whether the line still belongs to its master; if somebody has given it
+// to another one, all rows below it stay. Before a DELETE of the application's it asks nothing, and these
+// rows go in any case: a handler of kEventBeforeRowDelete can ask, and refuse. Where lines go one by one with
+// such a DELETE, those that others have added since the list was read stay.
 
-// Each out argument may be null. The texts stay the card group's; null where there is none.
+// Gives the statements, which stay the card group's and are null where there is none. Each out argument may
+// be null.
 ZQ_API ResultCode CardGrpGetSqlCmdF(_CardGrpS* card_group, _DbConnectS** connection, uint32_t* cache_option,
                                     const char16_t** select, const char16_t** insert, const char16_t** update,
                                     const char16_t** remove);
@@ -268,7 +270,7 @@ ZQ_API ResultCode CardGrpSetSelOrderByF(_CardGrpS* card_group, const char16_t* c
 //     <OrderBy>ORDER BY NAME</OrderBy>
 //     <Where Replace="False"> AND STATUS='open'</Where>
 //   </Sql>
-inline constexpr uint32_t kSpicingWhere = kSpicingGroupBy;  // a card group has the one in the other's place
+inline constexpr uint32_t kSpicingWhere = kSpicingGroupBy;  // a card group has a WHERE and no GROUP BY
 struct _CardGrpSqlSpicingS {
   const char16_t* texts[kSpicingTexts];  // null where there is none
   bool replaces_where;                   // no condition is generated
@@ -312,8 +314,8 @@ enum _XMLPrefixE : uint32_t {
 ZQ_API bool CardDefCheckForXMLNameClashB(_CardDefS* card, _CardGrpS* card_group, KXGrp* group,
                                          bool class_names, const char16_t* card_prefix,
                                          const char16_t* card_group_prefix, const char16_t* field_prefix);
-// Returns the fewest of the prefixes that keep the names apart. It is kNoPrefixesHelp also when one is blank,
-// or that of the card groups equals another.
+// Returns the fewest of the prefixes that keep the names apart. Returns kNoPrefixesHelp when none do, when
+// one is blank, or when that of the card groups equals another.
 ZQ_API uint32_t CardDefFindXMLMinPrefixE(_CardDefS* card, _CardGrpS* card_group, KXGrp* group,
                                          bool class_names, const char16_t* card_prefix,
                                          const char16_t* card_group_prefix, const char16_t* field_prefix);

@@ -60,7 +60,8 @@ ZQ_API ResultCode CardInstReadCardFromDbUsingPKF(_CardInstS* card, const char16_
 // between the two events of a read. Returns kBadParameter for a cursor whose connection cannot fetch.
 ZQ_API ResultCode CardInstFetchLinesFromDbF(_CardInstS* card, _FVSqlS* cursor, bool all, bool append);
 
-// This event comes before a delayed read, with this record. Any answer but 0 leaves the parts unread.
+// This event is raised before a delayed read, with a _DelayReadInfoS. Any answer but 0 leaves the parts
+// unread.
 inline constexpr uint32_t kEventBeforeDelayedRead = 1239;
 struct _DelayReadInfoS {
   _GrpInstS* instance;

@@ -21,7 +21,7 @@ struct _FVSqlS;
 
 // ---- The groups
 
-// This is called when a program is loaded. It runs CardBuildStdFldListsF, with `check` when the program
+// Prepares the groups when a program is loaded: runs CardBuildStdFldListsF, with `check` when the program
 // manages records, and then CardSetLstKeyFldF.
 ZQ_API ResultCode CardChkStdGrpF(bool exit_on_error);
 // Notes the key fields and main-table fields of the groups. Returns kAlreadyShown after a message for an H
@@ -30,8 +30,8 @@ ZQ_API ResultCode CardBuildStdFldListsF(bool check, bool exit_on_error);
 // Gives Lst the key fields of V. A missing Lst is made in the private module.
 ZQ_API ResultCode CardSetLstKeyFldF();
 ZQ_API ResultCode CardAddRowIdFldF();  // "$ROWID", the first field of Lst
-// This is called at the start. It decides how records are found again, makes the selection buffer and builds
-// the texts.
+// Prepares the standard forms when a program starts: decides how records are found again, makes the selection
+// buffer and builds the texts.
 ZQ_API void CardInitStdFormsV();
 ZQ_API bool CardIsAutoLstGrpB();  // Lst was made by CardSetLstKeyFldF
 ZQ_API bool CardIsRowIdModeB();
@@ -126,8 +126,8 @@ ZQ_API ResultCode CardVReadRowIdF(char16_t* destination);
 ZQ_API ResultCode CardVBuildSBufLineF(char16_t* row, bool after_insert);
 ZQ_API void CardVCloseCursorsV();
 
-// ---- Its lines. For an H without key all of these do nothing and return 0. The writing ones also return
-// what a handler has refused with, and leave the states of the lines as they are.
+// ---- The record's lines. For an H without key all of these do nothing and return 0. The writing ones also
+// return what a handler has refused with, and leave the states of the lines as they are.
 
 ZQ_API void CardHInitSqlV();
 ZQ_API uint32_t CardHReadAllLineFromDbF();    // returns their number, 0 after a failure
@@ -136,7 +136,7 @@ ZQ_API ResultCode CardHUpdateAllLineInDbF();  // writes the changed, then the de
 ZQ_API ResultCode CardHDelAllLineInDbF();
 ZQ_API void CardHCloseCursorV();
 
-// ---- Its row in a report
+// ---- The record's row in a report
 
 ZQ_API void CardPBuildSqlV();  // a P without key or column ends the program after a message
 // Selects that line of the selection buffer, then reads P. Returns kNotFound for a line or a row that does

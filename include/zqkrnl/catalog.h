@@ -104,11 +104,11 @@ static_assert(sizeof(_CatHeaderS) == 12);
 ZQ_API int32_t EnvOpenCatI(const char16_t* path, _CatHeaderS* header, bool read_only);
 
 enum : uint32_t { kCatalogRead = 1, kCatalogConvert = 2 };
-// Opens a catalog. kCatalogRead takes kinds U and C as they are. kCatalogConvert opens for writing and makes
-// kind U of C and D. Any other mode opens for writing and makes kind D of C. Returns kNotFound when it cannot
-// be opened; kBadRecord when it is of kind D. A conversion happens as a whole or not at all: kNotSupported
-// when the user has been shown the connections that it refuses, kEndOfFile when reading or writing failed. A
-// failure leaves the descriptor -1.
+// Opens a catalog. kCatalogRead takes kinds U and C as they are. kCatalogConvert opens for writing and
+// converts C and D to U. Any other mode opens for writing and converts C to D. Returns kNotFound when it
+// cannot be opened; kBadRecord when it is of kind D. A conversion happens as a whole or not at all:
+// kNotSupported when the user has been shown the connections that it refuses, kEndOfFile when reading or
+// writing failed. A failure leaves the descriptor -1.
 ZQ_API ResultCode EnvOpenCatExF(const char16_t* path, _CatHeaderS* header, uint32_t mode,
                                 int32_t* descriptor);
 ZQ_API void EnvCloseCatalogV(int32_t descriptor);
@@ -119,7 +119,7 @@ ZQ_API ResultCode EnvGetCatalogInfoF(int32_t descriptor, uint32_t* unicode, uint
 ZQ_API ResultCode EnvCnvCatToUnicodeF(const char16_t* path);
 ZQ_API ResultCode EnvCnvCatToAESF(const char16_t* path);
 
-// ---- Entries. Index 0 is the first. Returns kBadRecord when a record cannot be decoded; kEndOfFile when
+// ---- Entries. Index 0 is the first. kBadRecord means that a record cannot be decoded, kEndOfFile that
 // reading or writing failed. A change is made in a new file that replaces the old one: a crash leaves one of
 // them whole.
 
@@ -180,9 +180,9 @@ static_assert(offsetof(_OldCatEntryS, parameters) == 158);
 static_assert(offsetof(_OldCatEntryS, sentinel) == 420);
 static_assert(sizeof(_OldCatEntryS) == 424);
 
-// Asks the user, makes a catalog of kind U of the file, as a whole or not at all, and keeps the old one with
-// the extension ".V21". Returns kUserCanceled when the user has declined, kAlreadyShown when the user has
-// been told of a failure.
+// Asks the user, converts the file to a catalog of kind U, as a whole or not at all, and keeps the old one
+// with the extension ".V21". Returns kUserCanceled when the user has declined, kAlreadyShown when the user
+// has been told of a failure.
 ZQ_API ResultCode CnvCatConvertFileF(const char16_t* path);
 
 // The functions below are the steps of CnvCatConvertFileF.
@@ -194,7 +194,7 @@ ZQ_API void CnvCatBuildWorkFileNameV(const char16_t* path, char16_t* work_path);
 // Reads a record of the old file. Returns kEndOfFile when the file ends before the record does,
 // kInputOutputError when it cannot be read, kBadRecord when the record is damaged.
 ZQ_API ResultCode CnvCatReadOldRecordF(int32_t descriptor, uint32_t index, _OldCatEntryS* record);
-// Makes an entry of an old record. The parameters keep their old form.
+// Makes an entry from an old record. The parameters keep their old form.
 ZQ_API void CnvCatCnvRecordV(const _OldCatEntryS* record, _CatEntryS* entry);
 // Gives a driver's present id, for which `id` has room for 9 characters. It is empty for an id that is not
 // known.

@@ -70,14 +70,14 @@ ZQ_API bool ChoiceIsChoiceSelectedB(const char16_t* list, uint32_t type, const c
 // wins over one that is only equivalent. The buffer may be null; it holds kChoicePartLength + 1 characters
 // and gets that part of the entry, or an empty text.
 
-// These two ignore case under every method.
+// Finds an entry by its value. Case is ignored under every method.
 ZQ_API uint32_t ChoiceCnvValToIndexU(const char16_t* list, uint32_t type, const char16_t* value,
                                      char16_t* code, _CmpMethodWithDefE method);
-// Where the entry names no value, `value` gets the code as it was given here, in capitals with bit 2 of
-// COMPATIBILITYMODE.
+// Finds an entry by its code, in the same way. Where the entry names no value, `value` gets the code as it
+// was given here, in capitals with bit 2 of COMPATIBILITYMODE.
 ZQ_API uint32_t ChoiceCnvCodeToIndexU(const char16_t* list, uint32_t type, const char16_t* code,
                                       char16_t* value, _CmpMethodWithDefE method);
-// An entry without a description is found by its code.
+// Finds an entry by its description, or by its code where it has none.
 ZQ_API uint32_t ChoiceCnvDescToIndexU(const char16_t* list, const char16_t* description, char16_t* code,
                                       _CmpMethodWithDefE method);
 

@@ -33,8 +33,8 @@ ZQ_API uint32_t EnvGetMemCatEntryCountU();
 ZQ_API ResultCode EnvGetNMemCatEntryF(uint32_t index, _CatEntryS* entry);  // 0 is the oldest
 
 // ---- Creating. `dbms` is a place in kDbmsKinds, `paths` are those of the micro-repository, `type` is the
-// connection's. Texts are cut to their members; null is empty. All names and
-// values are parameters of the DBMS. A blank path is like null.
+// connection's. Texts are cut to their members; null is empty. `names` and `values` are those of the DBMS's
+// parameters. A blank path is like null.
 
 ZQ_API ResultCode EnvFillCatEntryF(_CatEntryS* entry, const char16_t* name, uint32_t dbms,
                                    uint32_t password_type, const char16_t* password,
@@ -57,7 +57,7 @@ ZQ_API ResultCode EnvCreateConnectionUsingParamStrIntF(
     int32_t descriptor, bool in_memory, const char16_t* name, uint32_t dbms, uint32_t password_type,
     const char16_t* password, const char16_t* user_code, const char16_t* company_code, uint32_t language,
     const char16_t* paths, uint32_t type, const char16_t* parameters, int32_t* failed);
-// The record is a block that the caller frees; null after a failure.
+// These make a raw record. It is a block that the caller frees; null after a failure.
 ZQ_API ResultCode EnvCreateRawConnectionF(bool unicode, bool aes, const char16_t* name, uint32_t dbms,
                                           uint32_t password_type, const char16_t* password,
                                           const char16_t* user_code, const char16_t* company_code,

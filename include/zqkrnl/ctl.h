@@ -14,7 +14,7 @@ struct _ListHeaderS;
 
 // The type says how the kernel treats the window; its class is the definition's choice.
 enum _CtlTypeE : uint32_t {
-  kCtlLabel = 1,  // this and the next three of its kind only show something
+  kCtlLabel = 1,  // labels, frames, group boxes and rectangles only show something
   kCtlFrame = 2,
   kCtlButton = 3,  // fires the action whose name it has
   kCtlGroupBox = 4,
@@ -91,8 +91,8 @@ ZQ_API _CtlS* CtlCreateCtlDefH(_ModuleS* module, KXGrp* group, _FldS* field, con
                                void* pushed_bitmap, void* disabled_bitmap, uint32_t accelerator,
                                const QrvlFont* font, const _CtlColorsS* colors, int32_t x, int32_t y,
                                int32_t width, int32_t height);
-// These add a group that is missing, and put the control on the group's open forms: null also when one of
-// them cannot have it.
+// These do the same, but add a group that is missing, and put the control on the group's open forms: null
+// also when one of them cannot have it.
 ZQ_API _CtlS* CtlAttachCtlToFldH(_ModuleS* module, const char16_t* group, _FldS* field, const char16_t* name,
                                  uint32_t type, uint32_t id, uint32_t unique_index, uint32_t tab_index,
                                  uint32_t replaces_field, const char16_t* class_name, const char16_t* text,
@@ -152,10 +152,10 @@ enum _CtlChangeE : uint32_t {
 
 ZQ_API ResultCode CtlExGetCtlInfoF(_CtlS* control, _CtlExInfoS* info);
 ZQ_API ResultCode CtlGetCtlInfoF(_CtlS* control, _CtlInfoS* info);
-// Takes what the mask names and fills in the rest of the record. The change shows at once on all forms;
+// Changes what the mask names, and fills in the rest of the record. The change shows at once on all forms;
 // kOutOfMemory when a window could not be made again.
 ZQ_API ResultCode CtlExChgCtlF(_CtlS* control, uint32_t mask, _CtlExInfoS* info);
-// Changes neither tab index nor name, and fills nothing in.
+// Does the same, but changes neither tab index nor name and fills nothing in.
 ZQ_API ResultCode CtlChgCtlF(_CtlS* control, uint32_t mask, const _CtlInfoS* info);
 // Shows or hides a control. Returns kBadParameter for one that replaces its field: that shows and hides with
 // the field.

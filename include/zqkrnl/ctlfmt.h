@@ -3,8 +3,8 @@
 //
 // A masked edit holds one line of fixed length, padded with blanks, with or without a format mask
 // (maskstr.h). Typing overwrites, nothing ever shifts, and the caret passes over literals. The *internal
-// form* of its text is that of the editable positions alone. It answers the messages of a plain edit, with
-// these differences:
+// form* of its text is that of the editable positions alone. The control handles the messages of a plain
+// edit, with these differences:
 //
 //   WM_GETTEXT        the text with its literals, or "" while no editable position is filled
 //   WM_GETTEXTLENGTH  the number of positions, filled or not
@@ -47,8 +47,8 @@ enum _FmtMessageE : uint32_t {
 //
 // It makes its mask from its style. Its internal form is YYYYMMDDhhmmss with hours from 0 to 23: zeros for
 // what it does not show, blanks for what is not filled in. A text of another length is ignored. A typed
-// separator leads to the next zone (year, month ...). One that the caret leaves is padded with zeros, and two
-// digits of a year are completed, unless the setting DateAutoCorrection is other than 1. Whether there is
+// separator leads to the next zone (year, month ...). A zone that the caret leaves is padded with zeros, and
+// two digits of a year are completed, unless the setting DateAutoCorrection is other than 1. Whether there is
 // such a day is not checked.
 //
 // It copies its text as it shows it, and pastes a moment as people write it, or its internal form.

@@ -1,6 +1,6 @@
 // Controls on forms. A form has one *set* (_GCtlInstS) with an *instance* (_CtlInstS) of each definition of
-// its group (ctl.h): a child window; of a hosted control a notice. Of its sets one is *active*: fields point
-// to its instances. What the user types or picks stands in the field's value at once.
+// its group (ctl.h): a child window; of a hosted control a notice. Of a group's sets one is *active*: the
+// fields point to the instances in it. What the user types or picks stands in the field's value at once.
 //
 // Sets belong to their forms, instances to their sets. Whatever sends a message or raises an event may end
 // either. A bad handle returns kBadHandle, null, 0 or false. Arguments without a name are for hosted
@@ -181,7 +181,7 @@ ZQ_API ResultCode CtlShowPropertyPagesF(WindowHandle parent, _CtlInstS* instance
                                         uint64_t);
 ZQ_API ResultCode CtlGetVerbsF(_CtlInstS* instance, uint64_t, uint64_t, uint64_t);
 ZQ_API ResultCode CtlDoVerbF(_CtlInstS* instance, uint64_t, uint64_t, uint64_t);
-// The size in pixels becomes the definition's.
+// Gives the definition a size in pixels, and the control its place anew.
 ZQ_API ResultCode CtlValidateSizeF(_CtlInstS* instance, uint64_t, int32_t* width, int32_t* height);
 ZQ_API void* CtlGetAutoObjPo(_CtlInstS* instance, uint64_t, uint64_t, uint64_t);
 
@@ -193,6 +193,6 @@ ZQ_API _CtlInstS* CtlFindOCXCtlInstFromPointH(void* form, _CtlPointS point);
 // Returns the stored state of a hosted control, which is kept as it is.
 ZQ_API _PersItemS* CtlGetPersistenceH(_CtlS* control);
 ZQ_API bool CtlIsPersistenceDirtyB(_CtlInstS* instance, uint64_t, uint64_t, uint64_t);
-// Hands back the same item, or none for a control of another type.
+// Gives the item of CtlGetPersistenceH, or none for a control of another type.
 ZQ_API ResultCode CtlRegeneratePersistenceF(_CtlInstS* instance, _PersItemS** item, uint64_t reserved,
                                             uint32_t option);

@@ -78,7 +78,7 @@ ZQ_API uint32_t DbConnRowIdSizeU(_DbConnectS* connection);
 ZQ_API uint32_t DbConnLastRowIdU(_DbConnectS* connection, const char16_t* table, char16_t* buffer,
                                  uint32_t size);
 // Puts the value of an auto-increment column into its field: after the INSERT, or with `before` the next
-// value of the sequence. That is null or empty where it belongs to the column.
+// value of the sequence. `sequence` is null or empty where the sequence belongs to the column.
 ZQ_API void DbConnAutoIncV(_DbConnectS* connection, _FldS* field, bool before, const char16_t* sequence);
 
 // These tell whether the database spells a name differently, how, and how many characters that may add.
@@ -90,12 +90,14 @@ ZQ_API void DbConnFreeCacheV(_DbConnectS* connection);  // prepared statements t
 ZQ_API void DbConnBeforeErrV(_DbConnectS* connection);  // an error about the connection is about to be shown
 ZQ_API bool DbConnIsNoRowOkB(_DbConnectS* connection);  // a join that finds no row counts as done
 
-// ---- Transactions: one begins by itself with the first statement that writes. Null: the repository.
+// ---- Transactions: one begins by itself with the first statement that writes. A null connection is that of
+// the repository.
 
 ZQ_API bool DbConnIsWorkB(_DbConnectS* connection);  // uncommitted changes exist
-// After a failure the changes are still pending only while DbConnIsWorkB says so: the engine may have taken
-// them back, as on a full disk. A later commit then returns 0 and stores nothing of them. A lost connection
-// comes back at its next use; after lost work it writes nothing until a commit, which fails, or a rollback.
+// Commits. After a failure the changes are still pending only while DbConnIsWorkB says so: the engine may
+// have taken them back, as on a full disk. A later commit then returns 0 and stores nothing of them. A lost
+// connection comes back at its next use; after lost work it writes nothing until a commit, which fails, or a
+// rollback.
 ZQ_API ResultCode DbConnCommitF(_DbConnectS* connection);
 ZQ_API ResultCode DbConnRollbackF(_DbConnectS* connection);
 ZQ_API void DbConnEndWorkV(_DbConnectS* connection);  // a unit of work is complete, committed or not
@@ -120,7 +122,7 @@ ZQ_API void DbConnEndWorkV(_DbConnectS* connection);  // a unit of work is compl
 //   UID        the user, whose password is the entry's, of type kDatabasePassword
 //   TIMEOUT    as above
 
-// Makes the block of a new entry. `failed`: index of the parameter that was refused, or -1.
+// Makes the parameter block of a new entry. `failed` gets the index of the parameter that was refused, or -1.
 ZQ_API ResultCode DbParBuildF(uint8_t* block, uint32_t kind_index, const char16_t* const* names,
                               const char16_t* const* values, uint32_t count, int32_t* failed);
 // Reads a parameter into a buffer of `size` characters. Returns kNotFound without such a parameter,
@@ -163,9 +165,9 @@ ZQ_API ResultCode DbNextArrayErrF(_FVSqlS* cursor);
 ZQ_API ResultCode DbEndArrayF(_FVSqlS* cursor);
 ZQ_API uint32_t DbCacheOptU(uint32_t cache_option, uint32_t* second_option);  // returns the first option
 
+enum : uint32_t { kDbStateUsable = 0, kDbStateNoRow = 1 };
 // Returns the state of a cursor, or kBadHandle when it is dead. Only a group's statement tells after its
 // execution that no row waits.
-enum : uint32_t { kDbStateUsable = 0, kDbStateNoRow = 1 };
 ZQ_API uint32_t DbStateU(_FVSqlS* cursor);
 ZQ_API _DbConnectS* DbStmtConnH(_FVSqlS* cursor);
 ZQ_API bool DbCanFetchB(_FVSqlS* cursor);

@@ -37,10 +37,10 @@
 #include "zqkrnl/supervisor.h"
 #include "zqkrnl/wutwindow.h"
 
-// Comes when the session ends, or the process gets SIGTERM. The answer 0 tells that the user stays; else the
-// process may end at once. Where the display has ended already, the process ends whatever the answer is.
-// Boxes say No in the place of Yes then, and Cancel in that of OK: what was called saved is committed, and
-// what has been typed since is lost.
+// This message comes when the session ends, or the process gets SIGTERM. The answer 0 tells that the user
+// stays; else the process may end at once. Where the display has ended already, the process ends whatever the
+// answer is. Boxes say No in the place of Yes then, and Cancel in that of OK: what was called saved is
+// committed, and what has been typed since is lost.
 inline constexpr uint32_t WM_QUERYENDSESSION = 17;
 
 struct _DrawItemS {
@@ -56,8 +56,8 @@ struct _DrawItemS {
 // Registers a class. The record and its texts are copied. Names are compared without case; it returns false
 // for one that exists.
 ZQ_API bool RegisterClassExW(const _WindowClassS* window_class);
-// `id_or_menu` is the control id of a child, else a menu or 0. The parent of a window without WS_CHILD is its
-// owner. The window procedure is called several times before the answer is there.
+// Makes a window. `id_or_menu` is the control id of a child, else a menu or 0. The parent of a window without
+// WS_CHILD is its owner. The window procedure is called several times before the answer is there.
 ZQ_API WindowHandle CreateWindowExW(uint32_t extended_style, const char16_t* window_class,
                                     const char16_t* text, uint32_t style, int32_t x, int32_t y, int32_t width,
                                     int32_t height, WindowHandle parent, uint64_t id_or_menu,
@@ -85,9 +85,9 @@ ZQ_API int64_t SendMessageW(WindowHandle window, uint32_t message, uint64_t wpar
 ZQ_API bool PostMessageW(WindowHandle window, uint32_t message, uint64_t wparam, int64_t lparam);
 ZQ_API void PostQuitMessage(int32_t code);  // ends the calling thread's loop, after what has been posted
 
-// Every so many milliseconds the window gets WM_TIMER with that id; of the main window, the program makes
-// kEventTimer of it. It ends with KillTimer or the window, and the same id begins anew. Timer 1 of the main
-// window is the kernel's.
+// Starts a timer: every so many milliseconds the window gets WM_TIMER with that id. For the main window, the
+// program raises kEventTimer then. The timer ends with KillTimer or with its window; one of the same id is
+// replaced. Timer 1 of the main window is the kernel's.
 ZQ_API bool SetTimer(WindowHandle window, uint64_t id, uint32_t milliseconds);
 ZQ_API bool KillTimer(WindowHandle window, uint64_t id);  // false without such a timer
 

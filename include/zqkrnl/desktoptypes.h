@@ -8,8 +8,7 @@
 
 inline constexpr uint32_t WM_CREATE = 1;  // the answer -1 refuses the window
 inline constexpr uint32_t WM_DESTROY = 2;
-inline constexpr uint32_t WM_SIZE =
-    5;  // lparam: width of the client area in the low word, height in the high
+inline constexpr uint32_t WM_SIZE = 5;  // lparam: the client area, width in the low word, height in the high
 inline constexpr uint32_t WM_SETFOCUS = 7;
 inline constexpr uint32_t WM_SETTEXT = 12;  // lparam: the text
 inline constexpr uint32_t WM_GETTEXT = 13;  // wparam: how many characters fit, with the end; lparam: where

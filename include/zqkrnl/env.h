@@ -71,8 +71,8 @@ ZQ_API ResultCode EnvGetEntryValF(_EnvBlockS* block, uint32_t entry, void* value
 // to 54), and without a block.
 ZQ_API ResultCode EnvSetEntryValF(_EnvBlockS* block, uint32_t entry, const void* value);
 
-// Fills a block from a settings file; a null path has it looked for. Returns kAlreadyShown when no home
-// folder can be found.
+// Fills a block from a settings file; with a null path the file is looked for. Returns kAlreadyShown when no
+// home folder can be found.
 ZQ_API ResultCode EnvRetrieveEnvInfoF(uint32_t unused, _EnvBlockS* block, const char16_t* settings_path);
 // Fills the current block again, as at a start that names no settings file. kEnvValue9, the user and the
 // company's name stay. Returns kNotFound without a data instance.

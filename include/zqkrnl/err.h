@@ -16,8 +16,8 @@ struct _FldS;
 
 ZQ_API int32_t ErrDispVAErrWithResV(uint32_t number, ...);
 ZQ_API int32_t ErrDispVAErrWithInstResV(ModuleHandle module, uint32_t number, uint32_t style, ...);
-// With an output buffer, which has room for size + 1 characters, the message is written there and not shown.
-// Returns 0 then, or kBadParameter.
+// Shows a message. With an output buffer, which has room for size + 1 characters, the message is only written
+// there, and this returns 0 or kBadParameter.
 ZQ_API int32_t ErrDispPrgErrParamV(ModuleHandle module, uint32_t number, uint32_t style, char16_t* output,
                                    uint32_t size, va_list arguments);
 
@@ -45,7 +45,7 @@ ZQ_API void ErrDispOOMV();  // "Out of memory"; allocates nothing
 // Finds the text of a message, which stays the application's. Returns kNotFound when there is none of that
 // name.
 ZQ_API ResultCode ErrGetTxtF(const char16_t* atom, const char16_t** text);
-// Returns 0 when the application has shown the message itself, or has none of that name.
+// Shows a message. Returns 0 when the application has shown it itself, or has none of that name.
 ZQ_API int32_t ErrDispVAErrWithAtomV(const char16_t* atom, uint32_t style, ...);
 
 // ---- Errors of field validation: what the user reads when a field refuses a value

@@ -4,8 +4,8 @@
 // Reads return kNotFound when the data ends first, writes kDestinationFull when they fail. A handle remembers
 // its first failed write: from then on every write, every flush on demand and the close return
 // kDestinationFull, so a file with a hole is never finished. Functions that end in V report a failure as an
-// internal error at `place`, that of the writing only once. Buffered reads and writes take the handle as
-// valid; the others return kBadHandle for a bad one.
+// internal error at `place`, and failed writes only once. Buffered reads and writes take the handle as valid;
+// the others return kBadHandle for a bad one.
 #pragma once
 
 #include "zqkrnl/base.h"
@@ -27,8 +27,8 @@ ZQ_API ResultCode FileCloseFileF(_BufFileS* file);  // the handle is gone in any
 
 // ---- Through the buffer
 
-// Reads end at the recorded size; the bytes up to there are copied. A damaged block is reported once, and
-// then reads return kNotFound until FileSetPosF.
+// Reads bytes. The data ends at the recorded size (FileGetSizeUl); the bytes up to there are copied. A
+// damaged block is reported once, and then reads return kNotFound until FileSetPosF.
 ZQ_API ResultCode FileReadNByteF(_BufFileS* file, void* buffer, uint32_t size);
 // Reads like FileReadNByteF, but the data ends at the offset `limit` in the file.
 ZQ_API ResultCode FileReadNByteInternalF(_BufFileS* file, void* buffer, uint32_t size, uint32_t limit);

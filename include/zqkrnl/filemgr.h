@@ -19,7 +19,8 @@ enum : uint32_t { kTimeOfAccess = 1, kTimeOfChange = 2, kTimeOfCreation = 3 };
 ZQ_API ResultCode FileDateTimeF(const char16_t* path, char16_t** text, uint32_t kind);
 
 ZQ_API ResultCode DelFileF(const char16_t* path);
-ZQ_API ResultCode FileRenameF(const char16_t* old_path, const char16_t* new_path);  // neither replaces a file
+// Neither FileRenameF nor FileMoveF replaces a file that exists.
+ZQ_API ResultCode FileRenameF(const char16_t* old_path, const char16_t* new_path);
 ZQ_API ResultCode FileMoveF(const char16_t* old_path, const char16_t* new_path);
 ZQ_API ResultCode FileCopyF(const char16_t* source, const char16_t* destination, bool fail_if_exists);
 

@@ -24,11 +24,11 @@ ZQ_API uint32_t FileGetNbOfPathInMPathU(const char16_t* paths);
 // when there is none of that number, kBufferTooShort when it does not fit; nothing is written then.
 ZQ_API ResultCode FileExtractPathFromMPathF(const char16_t* paths, uint32_t number, uint32_t most,
                                             char16_t* folder);
-// Makes a relative path absolute in place. It has room for kMostPathLength characters with the terminator. A
-// longer result is an internal error and leaves it empty.
+// Makes a relative path absolute in place. `path` has room for kMostPathLength characters with the
+// terminator. A longer result is an internal error and leaves it empty.
 ZQ_API void FileCompleteMVltPathV(const char16_t* home_folder, char16_t* path);
 
-// A file of any other kind has no extension.
+// The kind of a file, which chooses its extension. Any other kind has none.
 enum : uint32_t {
   kMVltModule = 1,
   kMVltProgram = 2,

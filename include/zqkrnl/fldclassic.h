@@ -35,7 +35,8 @@ ZQ_API void FldSetSelRegionV(void* form);                      // the same, and 
 // one.
 inline constexpr uint32_t kUnplacedValueColumn = 40;
 enum : uint32_t { kOneFieldPerLine = 0, kLaidOutByPositions = 1 };
-// Gives the size of that screen. Returns one of these two, or kNotFound for an unknown group.
+// Gives the size of the screen that a group needs. Returns kOneFieldPerLine or kLaidOutByPositions, or
+// kNotFound for an unknown group.
 ZQ_API uint32_t FldGrpComputeVsSizeF(const char16_t* group, uint32_t* columns, uint32_t* lines);
 
 // ---- Finding a field by its place. These return the first visible classic field of a form at a cell, or
@@ -45,7 +46,8 @@ ZQ_API uint32_t FldGrpComputeVsSizeF(const char16_t* group, uint32_t* columns, u
 inline constexpr uint32_t kAnyLine = 0xFFFFFFFF;
 ZQ_API _FldS* FldGrpFindFldByPromptVsPosH(void* form, uint32_t column, uint32_t line);
 ZQ_API _FldS* FldGrpFindFldByValVsPosH(void* form, uint32_t column, uint32_t line, uint32_t* offset);
-// Takes a value to be one cell wider than its display size, whatever the form says.
+// Does the same as FldGrpFindFldByValVsPosH, but takes a value to be one cell wider than its display size,
+// whatever the form says.
 ZQ_API _FldS* FldGrpFindFldByValVsPosFEVersionH(void* form, uint32_t column, uint32_t line, uint32_t* offset);
 
 // ---- The neighbours of a field. The search goes on from the other end, and gives the field itself when it

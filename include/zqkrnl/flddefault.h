@@ -12,8 +12,8 @@
 
 // ---- The method. Every field is made with one: a blank constant.
 
-// A field with kAttrEchoOff gives its value only to another field with it. For all others it counts as
-// missing.
+// Where the method takes the value from. A field with kAttrEchoOff gives its value only to another field with
+// that attribute; for all others it counts as missing.
 enum _FldDefValMethodE : uint32_t { kDefaultConstant = 1, kDefaultFromField = 2 };
 
 // The step that the method takes from the value that it starts with. A number changes by the number in the

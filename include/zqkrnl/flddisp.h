@@ -14,7 +14,7 @@ ZQ_API ResultCode FldGetFormattedValF(_FldS* field, char16_t* buffer, uint32_t l
 // The functions below keep the screen's cursor and colours, and return kBadPosition for a place outside it.
 // Those for a group stop at the first failure. An unknown group is no failure.
 
-// Returns kFieldInvisible for a field that is hidden, or whose prompt has no place.
+// Shows the field's prompt. Returns kFieldInvisible for a field that is hidden, or whose prompt has no place.
 ZQ_API ResultCode FldDispPromptF(_VsScrnS* screen, _FldS* field);
 ZQ_API ResultCode FldGrpDispAllPromptF(const char16_t* group, _VsScrnS* screen);  // clears the screen first
 

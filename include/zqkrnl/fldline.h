@@ -25,7 +25,7 @@ ZQ_API void FldGrpUnpackLineBufV(const char16_t* group, const void* compact, voi
 
 ZQ_API uint32_t FldGrpGetPrimKeyValSizeU(const char16_t* group);
 ZQ_API ResultCode FldGrpCopyPrimKeyValToBufF(const char16_t* group, void* key);
-// With `convert` each screen form is first brought to db form, as by FldExCnvValToDbValF.
+// Does the same. With `convert` each screen form is first brought to db form, as by FldExCnvValToDbValF.
 ZQ_API ResultCode FldGrpExCopyPrimKeyValToBufF(const char16_t* group, void* key, bool convert,
                                                bool with_event);
 // Writes the key into both forms of the key fields.

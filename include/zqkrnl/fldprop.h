@@ -89,7 +89,8 @@ ZQ_API ResultCode FldChgStrMaskF(_FldS* field, const char16_t* mask);
 // needs more room gives kBadParameter.
 ZQ_API ResultCode FldGetNumMaskF(_FldS* field, const char16_t** mask);
 ZQ_API ResultCode FldChgNumMaskF(_FldS* field, const char16_t* mask, bool resize);
-// Returns true for a blank text and for a field without a regular expression.
+// Returns whether a text matches the field's regular expression. It returns true also for a blank text and
+// for a field without one.
 ZQ_API bool FldMatchInputMaskB(_FldS* field, const char16_t* text);
 
 // ---- Attributes
@@ -120,8 +121,8 @@ ZQ_API bool FldIsUserFlagB(_FldS* field);
 ZQ_API bool FldIsEchoOffB(_FldS* field);
 ZQ_API bool FldIsDefValChangeableB(_FldS* field);
 ZQ_API bool FldIsAutoSkipB(_FldS* field);
-// Returns what the field's attributes say. Without such an attribute a field is searchable when the program
-// shows it, it is no memo, and a column, a join or an expression fills it.
+// Returns whether searches may use the field, as its attributes say. Without such an attribute they may when
+// the program shows it, it is no memo, and a column, a join or an expression fills it.
 ZQ_API bool FldIsSearchableB(_FldS* field);
 
 // ---- The state of the value
@@ -177,6 +178,6 @@ enum _FldDecodedPropE : uint32_t {
   kFldPropRequired = 7,
   kFldPropChanged = 8,
 };
-// Writes such a value. The text is empty for a bad handle. Any other number gives "???" and an internal
-// error.
+// Writes the value of one of these properties. The text is empty for a bad handle. Any other number gives
+// "???" and an internal error.
 ZQ_API void FldDecodePropValV(uint32_t property, _FldS* field, char16_t* buffer, uint32_t size);

@@ -12,7 +12,7 @@
 #include "zqkrnl/fldtypes.h"
 
 // Tells where the field is shown. `group_name` has room for 31 characters. The form is that of the active
-// instance; when `active_instance` is null and that has none, it is the first form of any instance. What is
+// instance; when that has none and `active_instance` is null, it is the first form of any instance. What is
 // not there is empty, null or 0.
 ZQ_API void FldSptGetFldContextV(_FldS* field, char16_t* group_name, _GrpInstS** active_instance, void** form,
                                  _VsScrnS** screen, uint32_t* instance_type);
@@ -53,7 +53,7 @@ ZQ_API ResultCode FldSptValidateFldF(_FldS* field, ResultCode* code, char16_t* e
 // Selects a field. Mode 0 gives it the focus; 1 and 2 are the form's two other ways. Returns kBadParameter
 // for a mode or an option above 2, kBadMode when no form shows the field.
 ZQ_API ResultCode FldSptSelFldF(_FldS* field, uint32_t mode, uint32_t option, uint32_t* answer);
-// Opens the list as FldOpenChoiceListDlgWithTitleF does. The title may be null.
+// Opens the field's choice list as FldOpenChoiceListDlgWithTitleF does. The title may be null.
 ZQ_API ResultCode FldSptPopupChoiceListF(WindowHandle parent, _FldS* field, const char16_t* title,
                                          uint32_t* answer);
 

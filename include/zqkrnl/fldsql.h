@@ -49,9 +49,9 @@ ZQ_API ResultCode FldBindGrpFldToSqlColF(_FVSqlS* cursor, const char16_t* sql, c
 // Does the same on a new cursor of the current data connection, and returns it, or null after a failure.
 ZQ_API _FVSqlS* FldSqlCompileAndSubstVarH(const char16_t* sql, int32_t option, const char16_t* group,
                                           uint32_t search_mode, uint32_t parameter);
-// Fetches a row into those fields and marks them changed and not validated, also after the last row
-// (kNotFound). With `convert` they get their screen form and are drawn. A failure of the database has been
-// shown.
+// Fetches a row into the fields that FldBindGrpFldToSqlColF has bound, and marks them changed and not
+// validated, also after the last row (kNotFound). With `convert` they get their screen form and are drawn. A
+// failure of the database has been shown.
 ZQ_API ResultCode FldSqlFetchToFldF(_FVSqlS* cursor, _VsScrnS* screen, bool convert);
 ZQ_API ResultCode FldCloseSqlHndF(_FVSqlS* cursor);  // returns what DbCloseF does
 ZQ_API void FldSqlCleanUpTaskV();  // no cursor of the data instance has such fields any more
@@ -76,13 +76,13 @@ ZQ_API ResultCode FldFVSqlExecJoinF(_FldS* field, const char16_t* sql, uint32_t 
 ZQ_API ResultCode FldSqlExecJoinF(_DbConnectS* connection, _FldS* field, const char16_t* sql, uint32_t serial,
                                   const char16_t* group, _VsScrnS* screen, uint32_t redraw);
 
-// These run the field's own join, between kEventFldBeforeJoin and kEventFldAfterJoin. They return what the
-// latter does: 0, kProgrammerRefused or kNotFound; any other code is shown and becomes kNotFound. For a blank
-// value no join runs. A field without a join text gives a message, and they return 0.
+// These run the field's own join, between kEventFldBeforeJoin and kEventFldAfterJoin. They return what
+// kEventFldAfterJoin does: 0, kProgrammerRefused or kNotFound; any other code is shown and becomes kNotFound.
+// For a blank value no join runs. A field without a join text gives a message, and they return 0.
 ZQ_API ResultCode FldExExecJoinF(_DbConnectS* connection, _VsScrnS* screen, _FldS* field, uint32_t redraw);
 ZQ_API ResultCode FldExecJoinF(_VsScrnS* screen, _FldS* field, uint32_t redraw);
-// These are for a value that nobody has typed, and that may be taken back. They fill what the field's join
-// shows outside the table, without those events. The columns of the table wait for the validation.
+// These fill what the field's join shows outside the table, without the two events. They are for a value that
+// nobody has typed, and that may be taken back. The columns of the table wait for the validation.
 ZQ_API void FldShowNamesV(_VsScrnS* screen, _FldS* field);
 ZQ_API void FldGrpShowNamesV(const char16_t* group, _VsScrnS* screen);
 // These run the joins of a group's fields with kAttrJoin or kAttrJoinWithGroup, as far as they are valid.
@@ -142,8 +142,8 @@ ZQ_API ResultCode FldCheckChoiceSizeF(_FldS* field);  // a message when a code i
 ZQ_API void FldResolveFldAtChoiceListV(_FldS* field);
 ZQ_API void FldResolveAtChoiceListV();  // of all fields
 
-// The mode is 0, or 1 for kAttrRefreshChoices1, or 2 for kAttrRefreshChoices2. Setting another one returns
-// kBadParameter.
+// These get and set the refresh mode: 0, 1 for kAttrRefreshChoices1, or 2 for kAttrRefreshChoices2. Setting
+// another one returns kBadParameter.
 ZQ_API uint32_t FldGetAutoRefreshChoiceListModeE(_FldS* field);
 ZQ_API ResultCode FldSetAutoRefreshChoiceListModeF(_FldS* field, uint32_t mode);
 // These get and set kAttrRefuseUnknownChoice. Setting it returns kBadMode for a field that is of no choice

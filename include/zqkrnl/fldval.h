@@ -41,7 +41,7 @@ ZQ_API ResultCode FldChgValF(_VsScrnS* screen, _FldS* field, const char16_t* tex
 // Does the same as FldChgValByTypeF for a text in screen form.
 ZQ_API ResultCode FldChgRawValF(_VsScrnS* screen, _FldS* field, const char16_t* text, bool changed,
                                 uint32_t reason);
-// Does the one or the other: with `raw` the text is in screen form.
+// Does the same as FldChgRawValF with `raw`, and else as FldChgValByTypeF.
 ZQ_API ResultCode FldChgValExF(_VsScrnS* screen, _FldS* field, const char16_t* text, bool changed,
                                uint32_t reason, bool raw);
 // Gives the value the case and justification of its display flags and draws it. With `changed` it counts as

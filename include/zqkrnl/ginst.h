@@ -55,7 +55,7 @@ ZQ_API ResultCode GinstDelGInstF(_GrpInstS* instance, uint32_t delete_lines);
 ZQ_API void GinstInitGrpInstListV(_ListHeaderS* list);
 ZQ_API void GinstDelAllGInstOfGrpV(KXGrp* group);
 
-// ---- What it is
+// ---- The properties of an instance
 
 ZQ_API _GrpInstS* GinstValidHndH(void* handle);  // the handle, or null
 ZQ_API uint32_t GinstGetTypeU(_GrpInstS* instance);
@@ -103,10 +103,10 @@ ZQ_API ResultCode GinstSetLineWrapperObjF(_GrpInstS* instance, uint32_t line, ui
 
 // ---- The active instance
 
-// Writes the line in the fields back to the active instance and loads the current line of this one, which
-// stays active. `with_children` goes on with the details of that line, down the tree; groups without one are
-// left blank and without an active instance. Returns kBadParameter for a bad handle; after a failure of the
-// storage the former instance is still active.
+// Makes an instance the active one: writes the line in the fields back to the former one, and loads the
+// current line of the new one. `with_children` goes on with the details of that line, down the tree; groups
+// without one are left blank and without an active instance. Returns kBadParameter for a bad handle; after a
+// failure of the storage the former instance is still active.
 ZQ_API ResultCode GinstExSelGInstF(_GrpInstS* instance, bool with_children, bool redraw);
 ZQ_API ResultCode GinstSelGInstF(_GrpInstS* instance);
 ZQ_API bool GinstIsCurrentB(_GrpInstS* instance);
@@ -114,7 +114,7 @@ ZQ_API _GrpInstS* GinstGetActiveGInstOfGInstH(_GrpInstS* instance);  // that of 
 ZQ_API _GrpInstS* GinstGetActiveGInstH(const char16_t* group);
 ZQ_API void* GinstExGetActiveGInstP(const char16_t* group);
 
-// ---- Its place in a card
+// ---- The place of an instance in a card
 
 // Returns the number of child card groups, 0 for a list without a current line, and 0xFFFFFFFF for a bad
 // handle.
@@ -164,7 +164,7 @@ ZQ_API ResultCode GinstLoadFldValF(_GrpInstS* instance, _FldS* field, uint32_t l
 ZQ_API ResultCode GinstExLoadFldValF(_GrpInstS* instance, uint32_t line, uint32_t count, _FldS* const* fields,
                                      char16_t* const* values, uint32_t* states);
 
-// ---- What the fields tell it
+// ---- What the fields tell an instance
 
 // A notice to view sinks (ginstview.h): a value is not valid. It names the field, and tells whether that was
 // made visible.
@@ -176,10 +176,10 @@ ZQ_API ResultCode GinstNotifyViewSinksF(_GrpInstS* instance, uint32_t notice, vo
 // of the field's group.
 ZQ_API void GinstTriggerLineChangedV(_GrpInstS* instance, _FldS* field);
 
-// Between these two calls, which nest, line events are held back; then they become one event for each
-// instance. Both return the new count (that of its own events for kFreezeBoth), or -1 for a bad handle. For
-// an unknown level the first returns -1 and the second -2, which it also returns when it is called once too
-// often.
+// Between GinstFreezeLineEventI and GinstUnfreezeLineEventI, which nest, line events are held back; then they
+// become one event for each instance. Both return the new count (that of its own events for kFreezeBoth), or
+// -1 for a bad handle. For an unknown level the first returns -1 and the second -2, which it also returns
+// when it is called once too often.
 enum : uint32_t { kFreezeOwn = 0, kFreezeChildren = 1, kFreezeBoth = 2 };
 ZQ_API int32_t GinstFreezeLineEventI(_GrpInstS* instance, uint32_t level);
 ZQ_API int32_t GinstUnfreezeLineEventI(_GrpInstS* instance, uint32_t level, bool deliver);

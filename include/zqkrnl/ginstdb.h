@@ -83,7 +83,7 @@ ZQ_API ResultCode GinstUpdateLinesUsingSqlCmdF(_DbConnectS* connection, _GrpInst
 ZQ_API ResultCode GinstInsertLinesUsingSqlCmdF(_DbConnectS* connection, _GrpInstS* instance,
                                                const char16_t* insert, uint32_t option,
                                                uint32_t second_option, bool show_errors);
-// Runs the text once, without the conditions at its end whose inputs are fields of its last `levels` groups.
-// The first condition always stays.
+// Runs the DELETE once, without the conditions at its end whose inputs are fields of its last `levels`
+// groups. The first condition always stays.
 ZQ_API ResultCode GinstDeleteLinesUsingSqlCmdF(_DbConnectS* connection, const char16_t* remove,
                                                uint32_t levels, uint32_t option, bool show_errors);

@@ -16,8 +16,8 @@ ZQ_API ResultCode GinstExSetLineStateF(_GrpInstS* instance, uint32_t state, bool
 ZQ_API ResultCode GinstSetLineStateF(_GrpInstS* instance, uint32_t state);  // tracks
 ZQ_API uint32_t GinstExGetLineStateU(_GrpInstS* instance, bool track);
 ZQ_API uint32_t GinstGetLineStateU(_GrpInstS* instance);  // tracks
-ZQ_API uint32_t GinstGetThisLineStateU(_GrpInstS* instance,
-                                       uint32_t line);                    // 0: the current one; kNoLineState
+// Returns the state of a line (0: the current one), or kNoLineState when there is no such line.
+ZQ_API uint32_t GinstGetThisLineStateU(_GrpInstS* instance, uint32_t line);
 ZQ_API void GinstTrackActiveLineF(_GrpInstS* instance, bool key_events);  // nothing unless it is active
 // Forgets that anything has changed since the last reset. Returns kInstanceNotSelected unless it is active.
 ZQ_API ResultCode GinstResetChgStateF(_GrpInstS* instance);

@@ -24,7 +24,7 @@ ZQ_API ResultCode GinstSptDelLineF(_GrpInstS* instance);        // kBadMode when
 // ---- Selecting. With `display` the instance's form does it where there is one, and its code goes to
 // `answer`.
 
-// Returns kBadParameter when there is no such line.
+// Selects a line by its number. Returns kBadParameter when there is no such line.
 ZQ_API ResultCode GinstSptSelectLineF(_GrpInstS* instance, uint32_t line, bool with_children, bool display,
                                       ResultCode* answer);
 // These three return kNotFound when there is no such line.

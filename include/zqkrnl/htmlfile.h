@@ -32,7 +32,7 @@ ZQ_API _ModuleS* ModHTMLFileGetModuleH(_ModHTMLFileS* container);
 ZQ_API ResultCode ModHTMLFileGetOptF(_ModHTMLFileS* container, uint32_t* options);
 ZQ_API bool ModHTMLFileIsMultiLanguageB(_ModHTMLFileS* container);
 ZQ_API const char16_t* ModHTMLFileGetDescPsz(_ModHTMLFileS* container);  // null when it has none
-// A null description keeps the old one.
+// Changes options and description; a null description keeps the old one.
 ZQ_API ResultCode ModHTMLFileChgOptF(_ModHTMLFileS* container, const uint32_t* options, bool multi_language,
                                      const char16_t* description);
 
@@ -95,13 +95,14 @@ ZQ_API void* HTMLFileGetWrapperObjP(_HTMLFileS* file, uint32_t kind);
 
 // ---- From the repository, and in a module's local file. Failures have been shown.
 
-// These add to what there is. The first returns kNotFound when the repository has no row for the container's
-// module.
+// These read the files of a container, and the assignments of a file, and add them to what there is. The
+// first returns kNotFound when the repository has no row for the container's module.
 ZQ_API ResultCode ModHTMLFileReadFromDBF(_ModHTMLFileS* container);
 ZQ_API ResultCode HTMLFileReadAssignmentFromDBF(_HTMLFileS* file);
 
-// The loaders make the module's container, unless it has none.
+// These load the module's container with its files, if there is one.
 ZQ_API ResultCode ModHTMLFileModLoadFromVltF(_ModuleS* module);
 ZQ_API ResultCode ModHTMLFileModLoadFromUVltF(_ModuleS* module, _BufFileS* file);
-// Descriptions are cut at 8,192 characters, the names of forms and controls at 255.
+// Saves the module's container. Descriptions are cut at 8,192 characters, the names of forms and controls at
+// 255.
 ZQ_API ResultCode ModHTMLFileModSaveToUVltF(_ModuleS* module, _BufFileS* file);

@@ -36,7 +36,7 @@ class ZQ_CLASS KXChoiceLst {
 
   // ---- The text
 
-  // The object takes over the kernel block, or null.
+  // Sets the text. The object takes over the kernel block; null leaves it without a text.
   void SetChoiceV(char16_t* list);
   // Does the same, but after kBadHandle the block is still the caller's.
   ResultCode PutChoiceListF(char16_t* list);

@@ -13,7 +13,7 @@ enum _ObjTypeE : int32_t { kObjectNone = -1, kObjectGroup = 0, kObjectCardDefini
 
 class KXErrors;
 
-// Made by KXErrors::AddH. Deleting an error takes it out of its list.
+// An error is made by KXErrors::AddH. Deleting it takes it out of its list.
 class ZQ_CLASS KXError {
  public:
   virtual ~KXError();

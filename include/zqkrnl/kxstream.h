@@ -110,14 +110,17 @@ class ZQ_CLASS KXStreamZipMem : public KXStream {
 // null): kOutOfMemory without memory. `allocate` asks for an owned buffer and needs `write`, no buffer and a
 // size; else kBadParameter.
 
-// Writes the signature, or reads and compares it. The code is kBadParameter when that fails.
+// Makes a stream over memory, and writes the signature, or reads and compares it. The code is kBadParameter
+// when that fails.
 ZQ_API KXStreamMem* StreamCreateMemStreamP(void* buffer, uint32_t size, const char16_t* signature, bool write,
                                            bool allocate, ResultCode* result);
 ZQ_API KXStreamMem* StreamCreateAutoMemStreamP();  // writes into an owned buffer
-// The code is kBadParameter for what is no image, or too small for one.
+// Makes a stream over a compressed image. The code is kBadParameter for what is no image, or too small for
+// one.
 ZQ_API KXStreamZipMem* StreamCreateZipMemStreamP(void* image, uint32_t size, bool write, bool allocate,
                                                  ResultCode* result);
-// The mode is that of FileOpenFileExH: a created file is written, a compressed one has a size field. The
-// result is the system's error when the file cannot be opened, else that of the header.
+// Opens a file and makes a stream over it. The mode is that of FileOpenFileExH: a created file is written, a
+// compressed one has a size field. The result is the system's error when the file cannot be opened, else that
+// of the header.
 ZQ_API KXStreamFile* StreamCreateFileStreamP(const char16_t* path, const char16_t* signature, uint32_t mode,
                                              ResultCode* result);

@@ -155,9 +155,10 @@ ZQ_API ResultCode MacroReadScopeMacrosFromVltF(const char16_t* system, const cha
                                                const char16_t* scope_id);
 ZQ_API ResultCode MacroReadQuestionsFromVltF(uint32_t menu_id);  // those of the running program
 
-// These three commit, and renew the program's date unless the scope is kMacroScopeOption; after a failure
-// they roll back and leave it as it was. A new one whose unique name is taken gets the next free one. One
-// that is saved again for the same users replaces what they have; for others it returns kAlreadyExists.
+// These three save or delete a macro-command and commit. They renew the program's date, unless the scope is
+// kMacroScopeOption. After a failure they roll back, and the date stays. A new macro-command whose unique
+// name is taken gets the next free one. One that is saved again for the same users replaces what they have;
+// for others it returns kAlreadyExists.
 ZQ_API ResultCode MacroSaveAMacroInVltF(uint32_t menu_id, const char16_t* program, int32_t scope,
                                         const char16_t* scope_id);
 ZQ_API ResultCode MacroUpdateMacroInVltF(uint32_t menu_id);  // when it is kMacroNew or kMacroChanged

@@ -46,7 +46,8 @@ ZQ_API bool MacroAskQuestionsF(uint32_t menu_id);
 ZQ_API ResultCode MacroExecCMacroByTypeF(uint32_t menu_id, uint32_t type);
 ZQ_API ResultCode MacroExecSelMacroF(uint32_t menu_id);  // all bits set when the program has no selection
 ZQ_API ResultCode MacroExecQueryMacroF(uint32_t menu_id);
-// Returns kAlreadyShown when the record form has no key, and so no table.
+// Runs an UPDATE, a DELETE or an INSERT. Returns kAlreadyShown when the record form has no key, and so no
+// table.
 ZQ_API ResultCode MacroExecSqlMacroF(uint32_t menu_id, uint32_t type);
 
 // ---- The interrogation window: the rows of a query as a table of text, below their names and a line of

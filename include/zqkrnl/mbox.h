@@ -22,10 +22,12 @@ ZQ_API uint32_t MboxDispMBoxU(const char16_t* title, const char16_t* text, uint3
 // These show a text with the program's name as the title.
 ZQ_API void MboxDispTxtV(const char16_t* text);
 ZQ_API void MboxDispTxtWithAtomV(const char16_t* atom);
-// Returns 0 for OK, else 1. Without a main window it returns 0, and nobody is asked.
+// These ask with the buttons OK and Cancel. They return 0 for OK, else 1. Without a main window they return
+// 0, and nobody is asked.
 ZQ_API uint32_t MboxAskU(const char16_t* text);
 ZQ_API uint32_t MboxAskWithAtomU(const char16_t* atom);
-// Returns 0 for Yes, else 1. Without a main window it returns 1, and nobody is asked.
+// These ask with the buttons Yes and No. They return 0 for Yes, else 1. Without a main window they return 1,
+// and nobody is asked.
 ZQ_API uint32_t MboxAskYNU(const char16_t* text, uint32_t default_no);
 ZQ_API uint32_t MboxAskYNWithAtomU(const char16_t* atom, uint32_t default_no);
 // Shows a text of a module's string table (null: the kernel's) in the current language, with its arguments.

@@ -64,8 +64,8 @@ ZQ_API ResultCode MenuRealizeF();    // kAlreadyOpened when they are realized
 ZQ_API ResultCode MenuUnrealizeF();  // kNotOpened when they are not. Built menus stay as they are.
 
 // These build a menu of the children of that item; the caller or its window destroys it. Returns null when
-// the menus are not realized or the item is not shown. The first kind follows the actions from then on, the
-// popup does not.
+// the menus are not realized or the item is not shown. The menu of MenuBuildMenuH follows the actions from
+// then on, the popup does not.
 ZQ_API MenuHandle MenuBuildMenuH(const char16_t* name);
 ZQ_API MenuHandle MenuBuildPopupMenuH(const char16_t* name);
 // Builds such a menu for the main window. Returns kNotOpened when the menus are not realized, kNotFound when

@@ -88,7 +88,8 @@ ZQ_API void MisUnlockOtherThreadV();
 ZQ_API void MisLockInstListV();
 ZQ_API void MisUnlockInstListV();
 
-// The libraries are looked for once, by the first caller that has an instance; before that none is present.
+// Returns whether one of these optional libraries (kOptionalVersionControl ...) is there. They are looked for
+// once, by the first caller that has an instance; before that none is present.
 ZQ_API bool MisIsOptDllPresentB(uint32_t bits);
 ZQ_API void MisProbeOptDllV();
 ZQ_API void MisInitAutoV();

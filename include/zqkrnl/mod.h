@@ -78,7 +78,8 @@ ZQ_API uint32_t ModGetVcsVersionNoU(_ModuleS* module);  // all bits set for a ba
 ZQ_API ResultCode ModSetVcsVersionNoF(_ModuleS* module, uint32_t version);
 
 ZQ_API _ListHeaderS* ModGetAttrListP(_ModuleS* module);
-// Returns null for the kinds 1 and 2; an unknown kind is an internal error.
+// Returns the module's list of a kind (_ModListKindE), or null for the kinds 1 and 2; an unknown kind is an
+// internal error.
 ZQ_API _ListHeaderS* ModGetListHeaderPt(_ModuleS* module, uint32_t kind);
 ZQ_API _ListHeaderS* ModGetActionListPt(_ModuleS* module, uint32_t bank);
 ZQ_API _ListHeaderS* ModGetAtomListPt(_ModuleS* module, uint32_t bank, uint32_t type);
@@ -144,7 +145,7 @@ ZQ_API ResultCode ModChgExtPrgLastModifDateF(_DbConnectS* connection, const char
                                              const char16_t* section, const char16_t* module,
                                              const _DatePacketS* date);
 
-// These date no programs.
+// The functions below date no programs.
 ZQ_API ResultCode ModChgModuleDateOnlyF(_DbConnectS* connection, const char16_t* system,
                                         const char16_t* module, const _DatePacketS* date);
 // Dates the modules of a type (kModuleTypeUnknown: any) in a section; without a system, all of the type.
@@ -154,5 +155,6 @@ ZQ_API ResultCode ModChgAllSectionModuleDateOnlyF(_DbConnectS* connection, const
 // Dates a section; without system and section, all of them. Returns kBadParameter with only one of the two.
 ZQ_API ResultCode ModChgSectionModifDateF(_DbConnectS* connection, const char16_t* system,
                                           const char16_t* section, bool system_too, const _DatePacketS* date);
-ZQ_API ResultCode ModChgSystModifDateF(_DbConnectS* connection, const char16_t* system,  // null: all
+// Dates a system; without one, all of them.
+ZQ_API ResultCode ModChgSystModifDateF(_DbConnectS* connection, const char16_t* system,
                                        const _DatePacketS* date);

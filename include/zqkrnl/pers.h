@@ -101,7 +101,8 @@ ZQ_API ResultCode PersWriteItemsF(_BufFileS* file, uint32_t category, const void
 // Reads items, which take the places of those in memory that have their keys. A damaged record ends it with
 // kAlreadyShown.
 ZQ_API ResultCode PersReadItemsF(_BufFileS* file);
-// For kPersToolFormats these first write, or read, the local settings files of the running program.
+// These write and read the section of a category. For kPersToolFormats they first write, or read, the local
+// settings files of the running program.
 ZQ_API ResultCode PersSaveCatToUVltF(_BufFileS* file, uint32_t category, const void* user_data,
                                      uint32_t user_data_size);
 ZQ_API ResultCode PersLoadCatFromUVltF(_BufFileS* file, uint32_t category);
@@ -165,7 +166,8 @@ ZQ_API _PersItemS* PersAddFormPersistenceH(const char16_t* module, uint32_t cate
                                            const void* tag, uint32_t tag_size, const void* valid,
                                            uint32_t valid_size, const void* data, uint32_t data_size);
 // Reads the states of a group's controls, or of all in the module without a group. A key group stands in the
-// keys in the place of the rows' group. This ends like the loading of tool formats.
+// keys in the place of the rows' group. A row without data ends it with 0, as does a repository without these
+// tables.
 ZQ_API ResultCode PersLoadFormPersistenceFromVltF(const char16_t* system, const char16_t* module,
                                                   const char16_t* group, uint32_t language,
                                                   const char16_t* key_group);

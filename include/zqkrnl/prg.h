@@ -26,7 +26,8 @@ enum _PrgBatchModeE : uint32_t {
 };
 ZQ_API void PrgSetBatchModeV(uint32_t mode);
 ZQ_API uint32_t PrgGetBatchModeF();
-// Lists are docked to the record form instead of sharing the client window with it.
+// These set and tell whether lists are docked to the record form, instead of sharing the client window with
+// it.
 ZQ_API void PrgSetStdWindowUseDockingV(bool docking);
 ZQ_API bool PrgIsStdWindowUseDockingB();
 
@@ -35,12 +36,12 @@ ZQ_API bool PrgIsStdWindowUseDockingB();
 ZQ_API void PrgSetGlobWndV(WindowHandle main_window);
 ZQ_API void PrgSetClientWndV(WindowHandle window);  // the standard forms are laid out in it
 ZQ_API WindowHandle PrgGetClientWndH();
-// The variable must live until the data instance has ended.
+// Names the variable that gets the exit code. It must live until the data instance has ended.
 ZQ_API void PrgSetExitCodeVarV(int32_t* variable);
 ZQ_API void PrgSetExitCodeV(int32_t code);
 ZQ_API int32_t PrgGetExitCodeI();  // 99 without a data instance, -1 without a variable
-ZQ_API uint32_t
-PrgSetLoginOptionU(uint32_t option);  // flags of the login dialog, at first 15; returns the former
+// Sets the flags of the login dialog, which are 15 at first, and returns the former ones.
+ZQ_API uint32_t PrgSetLoginOptionU(uint32_t option);
 ZQ_API uint32_t PrgGetLoginOptionU();
 
 // ---- The start
@@ -111,7 +112,8 @@ ZQ_API _SecurityS* PrgGetSecurityH();
 ZQ_API _ProfileS* PrgGetProfileHndH();  // of the user who has logged in
 ZQ_API _ProfileS* PrgGetCurProfileH();  // the same
 ZQ_API void PrgSetProfileHndV(_ProfileS* profile);
-// Loads the program's security block. Below 2, a cache file counts only when it has the repository's stamp.
+// Loads the program's security block. With an answer below 2, a cache file counts only when it has the
+// repository's stamp.
 ZQ_API ResultCode PrgLoadSecurityF(uint64_t supervisor_answer);
 
 // ---- Modes
@@ -163,9 +165,9 @@ ZQ_API void PrgSetErrorLoggedSinceResetV(bool logged);
 
 // Commits what is pending on the data connection: a unit of work begins on a clean one.
 ZQ_API void PrgStartDataTransactionV();
-// With `complete` this commits as the setting COMMIT says: 0 commits now, a number above 0 after so many
-// seconds, one below 0 when the user says so. Until then the work can be undone. Without `complete` nothing
-// happens.
+// Ends a unit of work. With `complete` this commits as the setting COMMIT says: 0 commits now, a number above
+// 0 after so many seconds, one below 0 when the user says so. Until then the work can be undone. Without
+// `complete` nothing happens.
 ZQ_API void PrgEndDataTransactionV(bool complete);
 // These do the same around work on the repository. Both commit the user's pending data, too.
 ZQ_API void PrgStartVltTransactionV();

@@ -28,8 +28,8 @@ enum _PrgEventE : uint32_t {
   kEventBeforeRowChange = 1183,  // form, the new row; kProgrammerRefused refuses
   kEventRowChanged = 1184,       // the same; with 0 the selection buffer's record is read
   kEventChangeCheck = 1181,  // number of changed parts; answers the number that counts (standard: the same)
-  kEventLeaveChangedRecord =
-      1129,  // 0, 1 (key changed) or 2; answers 0 ask, 1 insert, 2 update, 3 discard, 4 stay
+  // 0, 1 (key changed) or 2; answers 0 ask, 1 insert, 2 update, 3 discard, 4 stay
+  kEventLeaveChangedRecord = 1129,
   kEventSelectionBuffer = 1154,  // a notice of its window; with 0 the selection buffer handles it
 
   // ---- SQL of the standard forms, searches and macro-commands
@@ -84,5 +84,5 @@ ZQ_API PrgEventHandler PrgRegisterEventHandlerP(PrgEventHandler handler);
 // does what is usual.
 ZQ_API uint64_t PrgDefEventHandlerUl(uint32_t event, const void* object, const void* argument);
 using PrgDispatchHandler = uint64_t (*)(uint32_t event, const void* object, const void* argument);
-// Puts another one in its place (null: the standard one again) and returns the former.
+// Replaces the dispatch handler, and returns the former one. Null brings the standard one back.
 ZQ_API PrgDispatchHandler PrgChgDfltEvtHandlerP(PrgDispatchHandler handler);

@@ -35,8 +35,8 @@ enum _PrgProgressStepE : int32_t {
   kLastProgressStep = 15,
 };
 
-ZQ_API WindowHandle
-PrgCreatePMonitorH(WindowHandle parent);  // null over a hidden one; the caller destroys it
+// Makes the monitor, which the caller destroys. Returns null over a hidden parent.
+ZQ_API WindowHandle PrgCreatePMonitorH(WindowHandle parent);
 ZQ_API void PrgSetPMonitorRangeV(uint32_t steps);
 // Shows a step, and handles a waiting message. Returns kAlreadyShown once the user has cancelled; without a
 // monitor always 0.

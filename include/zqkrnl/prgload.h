@@ -50,7 +50,7 @@ ZQ_API ResultCode PrgCreateMainCardF(const _PrgBaseInfoS* base);
 // or the process ends.
 ZQ_API ResultCode PrgChkVltVersionF(bool exit_on_failure);
 
-// ---- Dates. Null connection: that of the repository. Null date: now. Nothing is committed. Returns
+// ---- Dates. A null connection is that of the repository, a null date is now. Nothing is committed. Returns
 // kNotFound when no program was dated.
 
 // Reads a program's date. An unknown program is shown (kAlreadyShown) or, without `show_errors`, added to the

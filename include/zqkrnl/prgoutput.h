@@ -26,13 +26,13 @@ struct _RedirectFuncS {
 ZQ_API void PrgSetRedirectFuncV(PrgMessageBoxFunc message_box, PrgTextFunc display_text,
                                 PrgTextFunc status_bar, PrgDbErrorFunc database_error,
                                 PrgScriptErrorFunc script_error, void* context);
-// Each place to fill may be null.
+// Gives what the slots hold. Each place to fill may be null.
 ZQ_API void PrgGetRedirectFuncV(PrgMessageBoxFunc* message_box, PrgTextFunc* display_text,
                                 PrgTextFunc* status_bar, PrgDbErrorFunc* database_error,
                                 PrgScriptErrorFunc* script_error, void** context);
 
-// With `to_log` all output is appended to the file of the setting LOGFILENAME; when that cannot be opened,
-// nothing changes. Without it all output is dropped.
+// Redirects all output. With `to_log` it is appended to the file of the setting LOGFILENAME; when that cannot
+// be opened, nothing changes. Without `to_log` it is dropped.
 ZQ_API void PrgRedirectOutToLogV(bool to_log);
 ZQ_API void PrgRedirectOutV();  // to the log
 ZQ_API void PrgCloseLogFileV();

@@ -9,8 +9,8 @@
 struct _TblInfoS;
 struct _TblInfoColS;
 
-ZQ_API _TblInfoS* PrgFindTblInfoP(const char16_t* system,
-                                  const char16_t* table);  // null unless it has been read
+// Finds a table. Returns null unless it has been read.
+ZQ_API _TblInfoS* PrgFindTblInfoP(const char16_t* system, const char16_t* table);
 // Reads a table's columns from the repository. Returns null when it has been read before and `refresh` is
 // false; a refresh keeps the entry's address. With `current_system` the system is the program's.
 ZQ_API _TblInfoS* PrgReadTblInfoFromVltH(const char16_t* system, const char16_t* table, bool refresh,

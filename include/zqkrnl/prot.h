@@ -35,13 +35,13 @@ ZQ_API ResultCode ProtExLoadSecurityF(_DbConnectS* connection, ProtAllocFunc all
                                       _SecurityS** block, uint32_t mode);
 ZQ_API ResultCode ProtLoadSecurityF(ProtAllocFunc allocate, ProtFreeFunc release, _SecurityS** block,
                                     uint32_t mode);
-// Both free the block's profiles, the program's own too. A failed refresh leaves the block empty: it grants
-// nothing.
+// These load a block anew, and free it. Both free its profiles, the program's own too. A failed refresh
+// leaves the block empty: it grants nothing.
 ZQ_API ResultCode ProtRefreshSecurityF(_SecurityS* block);
 ZQ_API ResultCode ProtFreeSecurityF(_SecurityS* block);
 ZQ_API bool ProtIsSecurityHandleValidB(const void* block);
 // Sets the stamp of the security tables, or a later one when the last change had this one. Whoever changes
-// the security tables does so, and commits: every cache file is then out of date.
+// the security tables calls this, and commits: every cache file is then out of date.
 ZQ_API ResultCode ProtChgLastModifDateF(_DbConnectS* connection, const _DatePacketS* date);
 
 // ---- Profiles
@@ -54,7 +54,7 @@ ZQ_API ResultCode ProtLoadProfileF(ProtAllocFunc allocate, ProtFreeFunc release,
                                    uint32_t fall_back, _ProfileS** profile);
 ZQ_API ResultCode ProtFreeProfileF(_ProfileS* profile);
 ZQ_API ResultCode ProtFreeAllProfileF(_SecurityS* block);
-// Looks for the three names in upper case.
+// Finds a profile by its three names, which are looked for in upper case.
 ZQ_API _ProfileS* ProtFindProfileH(_SecurityS* block, const char16_t* user, const char16_t* system,
                                    const char16_t* program);
 ZQ_API uint32_t ProtGetProfileCountU(_SecurityS* block);            // all bits set for a bad handle
@@ -89,7 +89,8 @@ ZQ_API ResultCode ProtGetUserContextAssignValF(_ProfileS* profile, const char16_
 ZQ_API ResultCode ProtGetAssignValF(_ProfileS* profile, const char16_t* system, const char16_t* entry,
                                     const char16_t** value);
 
-// Only the value "T" is true. An entry that is not defined is shown to the user, and is false or 0.
+// These return the value as a truth value or as a number. Only "T" is true. An entry that is not defined is
+// shown to the user, and is false or 0.
 ZQ_API bool ProtIsAssignValTrueB(_ProfileS* profile, const char16_t* system, const char16_t* entry);
 ZQ_API bool ProtIsUserContextAssignValTrueB(_ProfileS* profile, const char16_t* system, const char16_t* entry,
                                             const char16_t* user_context);

@@ -77,7 +77,8 @@ ZQ_API uint8_t PrtSetStyleC(uint8_t style);  // returns the former one
 ZQ_API uint8_t PrtGetStyleC();
 
 // The footer is the last lines of each page, which the handler of kEventPageFlushed fills. One line is left
-// for the text. Before the job is open this does nothing: kEventBeforePrinting is the first place for it.
+// for the text. Before the job is open, setting its size does nothing: kEventBeforePrinting is the first
+// place for it.
 ZQ_API void PrtSetFooterSizeV(uint32_t lines);
 ZQ_API uint32_t PrtGetFooterSizeU();
 // Sets the report's title, which is copied and holds for later jobs, too. Null stands for the program's full
@@ -88,7 +89,8 @@ ZQ_API bool PrtIsBeginOfVPPB();  // no character was written since the page was 
 // Returns the printer's device context, or null for a preview and the raw device. Pictures are drawn on it in
 // the handler of kEventBeforePageDrawn, behind the text, or of kEventBeforePageEnd, over it.
 ZQ_API void* PrtGetDCH();
-// Until the job ends, headers end with the column titles of the print group instead of a dash line.
+// With `on`, headers end with the column titles of the print group instead of a dash line, until the job
+// ends.
 ZQ_API void PrtSetColHeaderModeV(bool on);
 
 // ---- "PRINTER.TBL" of the current folder: page size and control sequences of the raw device

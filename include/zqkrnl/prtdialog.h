@@ -22,7 +22,8 @@ enum _PrtAbortStateE : uint32_t {
   kPrtCancelled = 1,
   kPrtStopped = 2,  // the printer knows, or has failed
 };
-// Starts with kPrtPrinting, shows "Cancel" and disables the main window. The context may be null.
+// Opens the dialog with which the user can cancel the job, and disables the main window. The state is then
+// kPrtPrinting. The context may be null.
 ZQ_API void PrtOpenAbortDlgV(void* context);
 ZQ_API void PrtCloseAbortDlgV();
 ZQ_API void PrtUserAbortV();  // as if the user had cancelled

@@ -62,7 +62,7 @@ ZQ_API ResultCode PrtSetupPrinterF(WindowHandle owner, const char16_t* name, uin
 
 // Makes the print font and selects it; the former one is released. Returns null when it fails.
 ZQ_API void* PrtCreatePrintFontH(void* context, const char16_t* face, uint32_t points);
-ZQ_API void PrtReleasePrintFontV(void* context);  // selects back what it replaced, and deletes it
+ZQ_API void PrtReleasePrintFontV(void* context);  // deletes it, and selects the font that it replaced
 ZQ_API void PrtReselectPrintFontV(void* context);
 // The fonts of these two are not selected, and the caller deletes them. The style is that of prt.h.
 ZQ_API void* PrtCreateDrawFontH(void* context, const char16_t* face, uint32_t points, int32_t width,

@@ -4,14 +4,14 @@
 
 #include "zqkrnl/base.h"
 
-// The argument of kEventReportColumn. It is raised for the group (object null) and then for each visible
-// field; the largest answer counts.
+// The argument of kEventReportColumn. The event is raised for the group (object null) and then for each
+// visible field; the largest answer counts.
 enum _PrtPhaseE : uint32_t {
   kPrtPhaseStart = 0,       // anything but 0 refuses the report
   kPrtPhaseRowStart = 1,    // returns the lines that the row needs
   kPrtPhaseBeforeRow = 2,   // kPrtLeaveOut: nothing is printed; from a field: that one is not
   kPrtPhaseAfterRow = 3,    // the row is printed again with the fields that do not answer kPrtLeaveOut
-  kPrtPhasePrepareRow = 4,  // before each of these two
+  kPrtPhasePrepareRow = 4,  // before each of the last two
   kPrtPhaseRowEnd = 5,
   kPrtPhaseHeader = 6,  // only for the group; anything but 0: no standard header
   kPrtPhaseAborted = 9,

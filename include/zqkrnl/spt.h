@@ -66,7 +66,7 @@ ZQ_API ResultCode VarGetErrCodeU();
 
 // ---- Scripts that cannot work
 //
-// With a place that its event does not have, as a group for a timer, a script counts as a compile error.
+// A script for a place that its event does not have, such as a group for a timer, counts as a compile error.
 //
 // One that throws has failed, which the user is told. It refuses what can be refused: an action, a value, a
 // move, what is written or printed, the start. A reading goes on, and so does the end of the program.

@@ -35,8 +35,8 @@ enum : uint32_t {
 // Returns where the keyword begins or, with `want_end`, the place after it; null when it is absent.
 ZQ_API const char16_t* StrFindKeywordPsz(const char16_t* text, uint32_t want_end, const char16_t* keyword,
                                          uint32_t flags);
-// Returns the first of these places for `count` pairs of a keyword and its flags. `index` may be null; it
-// receives the number of the keyword, or count - 1 when there is none.
+// Does the same for the keyword that comes first in the text, of `count` that follow, each with its flags.
+// `index` may be null; it receives the number of the keyword, or count - 1 when there is none.
 ZQ_API const char16_t* StrFindFirstOfMultiKeywordPsz(const char16_t* text, uint32_t want_end, uint32_t count,
                                                      uint32_t* index, ...);
 

@@ -57,7 +57,7 @@ ZQ_API ResultCode VsDelScrnF(_VsScrnS* screen);
 ZQ_API _VsScrnS* VsValidVsHndH(void* screen);
 ZQ_API ResultCode VsGetVsSizeF(_VsScrnS* screen, uint32_t* columns, uint32_t* lines);
 ZQ_API uint32_t VsGetChrIntSizeU();  // the size of a _VsCellS
-// The mode becomes `flags & kVsOverflows`. No temporary file is made here.
+// Sets the mode to `flags & kVsOverflows`. No temporary file is made here.
 ZQ_API ResultCode VsSetFlagF(_VsScrnS* screen, uint32_t flags);
 // The style is a number that is kept for the caller. One above 15 gives kBadParameter.
 ZQ_API ResultCode VsGetStyleF(_VsScrnS* screen, uint32_t* style);
@@ -79,8 +79,8 @@ ZQ_API ResultCode VsGetViewPortOrgF(_VsScrnS* screen, uint32_t* column, uint32_t
 ZQ_API ResultCode VsSetViewPortOrgF(_VsScrnS* screen, uint32_t column, uint32_t line);
 // Moves the origin and scrolls the window's content. Returns kBadPosition for a place outside the screen.
 ZQ_API ResultCode VsScrollVwpOrgF(_VsScrnS* screen, uint32_t column, uint32_t line);
-ZQ_API ResultCode VsGetVwpSizeF(_VsScrnS* screen, int32_t* width,
-                                int32_t* height);  // of the window, in pixels
+// Gives the size of the window, in pixels.
+ZQ_API ResultCode VsGetVwpSizeF(_VsScrnS* screen, int32_t* width, int32_t* height);
 
 // These convert between client pixels and cells, which count from 0 at the viewport's origin. Line 0 begins
 // below the font's leading. A null screen stands for one in the default font.
@@ -129,8 +129,8 @@ ZQ_API ResultCode VsCopyBufToVsF(_VsScrnS* screen, uint32_t column, uint32_t lin
 
 // ---- Lines
 
-// These move the lines of the screen. What leaves it is lost, in every mode. As many lines as it has, or
-// more, change no cell.
+// These move the lines of the screen. What leaves it is lost, in every mode. Moving them by the screen's
+// height or more changes no cell.
 ZQ_API ResultCode VsScrollUpNLineF(_VsScrnS* screen, uint32_t count);
 ZQ_API ResultCode VsScrollDownNLineF(_VsScrnS* screen, uint32_t count);
 ZQ_API ResultCode VsScrollUpF(_VsScrnS* screen);
@@ -174,8 +174,9 @@ ZQ_API ResultCode VsCancelUpdateF(_VsScrnS* screen);  // forgets what has change
 // is not selected.
 
 inline constexpr uint32_t kVsKeepHeight = 0xFFFFFFFF;
-// Selects. The ends may come in either order; a start column or line of 0 removes the selection. With
-// `full_height` it covers the room between the lines, too. Returns kBadParameter beyond the screen.
+// Selects the text between two ends, which may come in either order; a start column or line of 0 removes the
+// selection. With `full_height` it covers the room between the lines, too. Returns kBadParameter beyond the
+// screen.
 ZQ_API ResultCode VsSetSelectAreaF(_VsScrnS* screen, uint32_t full_height, uint32_t start_position,
                                    uint32_t start_column, uint32_t start_line, uint32_t end_position,
                                    uint32_t end_column, uint32_t end_line);

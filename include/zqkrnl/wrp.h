@@ -37,7 +37,7 @@ ZQ_API void WrpRegisterWrapperV(_WrpClassS* table, uint32_t kind, WrapperCreateF
 ZQ_API void WrpInitWrapperPtrV(void** wrappers);
 // Returns the wrapper, which is made at the first call, or null. The caller gets a reference of its own.
 ZQ_API void* WrpGetWrapperObjP(void* object, _WrpClassS* table, uint32_t kind, void** wrappers);
-// Releases the old one and takes a reference to the new one, which may be null.
+// Sets a record's wrapper: releases the old one and takes a reference to the new one, which may be null.
 ZQ_API void WrpSetWrapperObjV(_WrpClassS* table, uint32_t kind, void** wrappers, void* wrapper);
 ZQ_API void WrpDetachFromWrapperV(_WrpClassS* table, void** wrappers);  // detaches and releases them all
 

@@ -33,8 +33,8 @@ ZQ_API bool WutIsProcessInteractiveB();  // whether anybody sees its windows; as
 ZQ_API void WutCenterWndV(WindowHandle parent, WindowHandle window);
 ZQ_API void WutGetMonitorRectV(const _RectS* near, _RectS* monitor);
 ZQ_API void WutFitToMonitorV(_RectS* rectangle);  // moves it left and up, never right or down
-// Moves and sizes a child window. With `moves`, a handle of deferred moves that is replaced, it is one of
-// those.
+// Moves and sizes a child window. With `moves`, a handle of deferred moves, it is only added to these, and
+// the handle is replaced.
 ZQ_API void WutRepositionWndV(void** moves, WindowHandle window, const _RectS* place);
 // Moves a rectangle into the window's client area, and cuts it to that when it may shrink. Returns true when
 // it changed.
