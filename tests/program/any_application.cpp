@@ -344,6 +344,10 @@ class Newcomer : public ApplicationUser {
     if (!IsProposal(app_.lines, row.now)) Fail("A new line is not empty.", testing::PrintToString(row.now));
     std::copy_n(record_.head.now.begin(), app_.lines.master_keys, row.now.begin());
     record_.is_touched = true;
+    // A new line stands above the current one. The database numbers lines in the order of the list.
+    size_t place = record_.lines.size();
+    for (uint32_t below = CountLines(); below > line; --below)
+      if (const Row* next = FindLine(below)) place = next - record_.lines.data();
 
     // He may stand in a field that must be filled before he can leave it: then he begins there.
     std::vector<size_t> order;
@@ -361,7 +365,7 @@ class Newcomer : public ApplicationUser {
       has_typed |= FillAnew(app_.lines, row, i);
       if (is_held) Boxes();  // the line isn't complete yet
     }
-    if (has_typed) record_.lines.push_back(row);
+    if (has_typed) record_.lines.insert(record_.lines.begin() + place, row);
     return true;
   }
 

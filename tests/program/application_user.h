@@ -117,16 +117,18 @@ class ApplicationUser : public Worker {
     while (DbFetchF(cursor) == kSuccess) rows.push_back(Utf8(row.Trimmed()));
     return rows;
   }
+  // Returns the rows in the order of their keys, as a list shows them and as the database numbers new ones.
   static std::vector<Texts> Stored(const Group& group, View view) {
-    string row;
+    string row, order;
     for (const Column& column : group.columns) {
       const string text = column.type != kFldRaw ? "CAST(" + column.SqlName() + " AS VARCHAR(2000))"
                           : server::IsInUse()    ? "ENCODE(" + column.SqlName() + ",'hex')"
                                                  : "HEX(" + column.SqlName() + ")";
       row += (row.empty() ? "" : "||'|'||") + (column.IsStored() ? "COALESCE(" + text + ",'')" : "''");
     }
+    for (size_t i = 0; i < group.keys; ++i) order += (i ? "," : " ORDER BY ") + group.columns[i].SqlName();
     std::vector<Texts> rows;
-    for (const string& one : Look(view, "SELECT " + row + " FROM " + group.SqlName())) {
+    for (const string& one : Look(view, "SELECT " + row + " FROM " + group.SqlName() + order)) {
       rows.push_back(office::Split(one));
       for (size_t i = 0; i < group.columns.size(); ++i)
         rows.back()[i] = group.columns[i].Plain(rows.back()[i]);
@@ -223,12 +225,17 @@ class ApplicationUser : public Worker {
     return line == siblings::FormGetCurLineU(Program().list_form) &&
            GinstIsLineEmptyB(InstanceOf(app_.lines));
   }
+  // Returns what he knows of a line. New lines may look alike, and only their order tells them apart.
   Row* FindLine(uint32_t line) {
     if (IsUntouched(line)) return nullptr;
     const Texts shown = OfLine(ShownRow(app_.lines, line));
-    const auto known = std::ranges::find_if(
-        record_.lines, [&](const Row& row) { return !row.now.empty() && OfLine(row.now) == shown; });
-    return known == record_.lines.end() ? nullptr : &*known;
+    uint32_t alike_above = 0;
+    for (uint32_t above = 1; above < line; ++above)
+      if (!IsDeleted(above) && !IsUntouched(above) && OfLine(ShownRow(app_.lines, above)) == shown)
+        ++alike_above;
+    for (Row& row : record_.lines)
+      if (!row.now.empty() && OfLine(row.now) == shown && alike_above-- == 0) return &row;
+    return nullptr;
   }
 
   // Returns what a column gets from the joins of its row's numbers.
@@ -519,24 +526,11 @@ class ApplicationUser : public Worker {
     if (record_.is_new) record_.head.read.clear();
     Apply(app_.record, record_.head);
     ApplyBelow(app_.record, record_.head);
+    // The rows that were there come first. Those that nobody knows then are the new ones.
     uint32_t added = 0;
-    for (Row& line : record_.lines) {
-      if (!line.HasChanged()) {
-        TakeStamps(app_.lines, line);
-        ApplyBelow(app_.lines, line);
-        continue;
-      }
-      const bool is_added = IsAdded(line);
-      if (line.read.empty()) TakeGiven(app_.lines, line);
-      if (is_added && app_.has_scripts) line.now.back() = Application::kWritten;
-      added += is_added;
-      if (!line.now.empty()) {
-        std::copy_n(record_.head.now.begin(), app_.lines.master_keys, line.now.begin());
-        Settle(app_.lines, line);
-      }
-      ApplyBelow(app_.lines, line);
-      Apply(app_.lines, line);
-    }
+    for (const bool is_new : {false, true})
+      for (Row& line : record_.lines)
+        if (line.read.empty() == is_new) added += ApplyLine(line);
     CompareTables();
     const uint32_t counted = std::exchange(counted_, 0);
     if (app_.has_scripts && counted != added)
@@ -544,6 +538,24 @@ class ApplicationUser : public Worker {
            "  " + std::to_string(counted) + " instead of " + std::to_string(added));
     if (told > 0) KeepAsRead();  // he has stayed with the record
     return told == 0;
+  }
+  // Applies a saved line with what lies below it. Returns whether handlers have seen it as a new one.
+  bool ApplyLine(Row& line) {
+    if (!line.HasChanged()) {
+      TakeStamps(app_.lines, line);
+      ApplyBelow(app_.lines, line);
+      return false;
+    }
+    const bool is_added = IsAdded(line);
+    if (line.read.empty()) TakeGiven(app_.lines, line);
+    if (is_added && app_.has_scripts) line.now.back() = Application::kWritten;
+    if (!line.now.empty()) {
+      std::copy_n(record_.head.now.begin(), app_.lines.master_keys, line.now.begin());
+      Settle(app_.lines, line);
+    }
+    ApplyBelow(app_.lines, line);
+    Apply(app_.lines, line);
+    return is_added;
   }
   // Applies a change to the rows below a row: they come, move and go with it.
   void ApplyBelow(const Group& master, Row& row) {
