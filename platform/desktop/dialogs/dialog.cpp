@@ -186,6 +186,7 @@ class ModalTime {
   Handle dialog = nullptr;
 
  private:
+  const ModalSpan span_;
   const Handle owner_, focus_;
   const bool was_disabled_;
 };

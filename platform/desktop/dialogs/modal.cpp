@@ -13,20 +13,17 @@ namespace {
 using driver::ModalInfo;
 using driver::ModalKind;
 
+std::atomic<uint32_t> spans = 0;  // of all threads
+
 // The modal windows of a thread that are open, from the innermost outwards.
 struct Opened {
   Opened(Modal& a_modal, ModalInfo an_info, const std::function<bool()>& an_end)
-      : modal(a_modal), info(std::move(an_info)), is_over(an_end), outer(std::exchange(innermost, this)) {
-    ++count;
-  }
+      : modal(a_modal), info(std::move(an_info)), is_over(an_end), outer(std::exchange(innermost, this)) {}
   Opened(const Opened&) = delete;
-  ~Opened() {
-    innermost = outer;
-    --count;
-  }
+  ~Opened() { innermost = outer; }
 
   static inline thread_local Opened* innermost = nullptr;
-  static inline std::atomic<uint32_t> count = 0;  // how many are open on all threads
+  const ModalSpan span;
   Modal& modal;
   const ModalInfo info;
   const std::function<bool()>& is_over;
@@ -59,7 +56,9 @@ constinit Witness* witness = nullptr;
 
 bool CanBeAnswered() { return HasViewer() || (witness && witness->CanAnswer()); }
 
-bool IsAnyModalOpen() { return Opened::count > 0; }
+ModalSpan::ModalSpan() { ++spans; }
+ModalSpan::~ModalSpan() { --spans; }
+bool IsAnyModalOpen() { return spans > 0; }
 
 Modal* InnermostModal() { return Opened::innermost ? &Opened::innermost->modal : nullptr; }
 

@@ -36,6 +36,13 @@ class Modal {
 // Returns false when neither a person nor a test could answer a modal window.
 bool CanBeAnswered();
 
+// Lives as long as something modal is on its way: from before it shows until it is gone.
+class ModalSpan {
+ public:
+  ModalSpan();
+  ModalSpan(const ModalSpan&) = delete;
+  ~ModalSpan();
+};
 bool IsAnyModalOpen();  // on any thread
 
 // Returns the innermost modal window that is open on the calling thread, or null.
