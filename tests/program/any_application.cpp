@@ -322,6 +322,8 @@ class Newcomer : public ApplicationUser {
       if (is_key ? !is_new || column.Is(kAttrAutoIncrement) : !is_new && Below(2)) continue;
       row.now[i] = is_key ? std::to_string(100 + number_ % 1'000'000) : AnyValue(column);
       row.typed.insert(i);
+      // A script changes a field also when it writes what the field holds already.
+      record_.is_touched |= !row.read.empty() && row.now[i] == row.read[i];
       Note("gives " + group.name + "." + column.name + " the value " + row.now[i]);
       SetValue(Utf16(group.name).c_str(), Utf16(column.name).c_str(), column.ProgramForm(row.now[i]), line);
     }
