@@ -238,16 +238,20 @@ class ApplicationUser : public Worker {
     return nullptr;
   }
 
-  // Returns what a column gets from the joins of its row's numbers.
-  string Joined(const Group& group, const Texts& row, size_t index) const {
+  // Returns what a column gets from the joins of its row's numbers. With `had_lost`, things that were lost
+  // since he came to the record count as still there.
+  string Joined(const Group& group, const Texts& row, size_t index, bool had_lost = false) const {
     const size_t source = group.columns[index].joined_by;
     const bool is_joined = !group.columns[source].IsStored();
-    return JoinedBy(group, group.columns[index], is_joined ? Joined(group, row, source) : row[source]);
+    return JoinedBy(group, group.columns[index],
+                    is_joined ? Joined(group, row, source, had_lost) : row[source], had_lost);
   }
   // Returns what a join gives for a number. Empty where somebody has deleted the row with that number.
-  string JoinedBy(const Group& group, const Column& column, const string& number) const {
+  string JoinedBy(const Group& group, const Column& column, const string& number,
+                  bool had_lost = false) const {
     const bool is_thing = group.columns[column.joined_by].joined_by < 0;
-    if (number.empty() || (is_thing && !things_.contains(number))) return {};
+    const bool is_there = things_.contains(number) || (had_lost && lost_things_.contains(number));
+    if (number.empty() || (is_thing && !is_there)) return {};
     return column.Plain(Application::Joined(column.joined_column, std::stoi(number)));
   }
   bool IsProposed(const Group& group, const Texts& row, size_t index) const {
@@ -382,8 +386,11 @@ class ApplicationUser : public Worker {
         has_new_source |= is_new || row.now[source] != row.read[source];
         is_behind |= source == typed;
       }
-      const bool is_joined = column.joined_by >= 0 && shown[i] == Joined(group, row.now, i) &&
-                             (is_behind || (has_new_source && !is_his));
+      // The form may still show the sort of a lost thing, and join the rate of that sort.
+      const bool is_joined =
+          column.joined_by >= 0 &&
+          (shown[i] == Joined(group, row.now, i) || shown[i] == Joined(group, row.now, i, true)) &&
+          (is_behind || (has_new_source && !is_his));
       // A script may have written this before the database refused the line, or all of them as copies.
       const bool is_written = shown[i] == Application::kWritten && (IsAdded(row) || record_.is_touched);
       // What he has left blank gets its default answer.
