@@ -404,7 +404,8 @@ class ApplicationUser : public Worker {
     SeeNews(app_.record, record_.head, ShownRow(app_.record, 0));
     TakeProposals(app_.record, record_.head, ShownRow(app_.record, 0));
     std::vector<Texts> lines;
-    for (uint32_t line = 1; line <= CountLines(); ++line) lines.push_back(ShownRow(app_.lines, line));
+    for (uint32_t line = 1; line <= CountLines(); ++line)
+      if (!IsUntouched(line)) lines.push_back(ShownRow(app_.lines, line));
     for (Row& row : record_.lines) {
       const auto is_it = [&](const Texts& shown) { return OfLine(shown) == OfLine(row.now); };
       if (row.now.empty() || std::ranges::any_of(lines, is_it)) continue;
