@@ -461,7 +461,9 @@ class ApplicationUser : public Worker {
     // The window of a control lists those who were there when the program began.
     if (column.type == kFldAlphanumericChoice && !column.list_sql.empty())
       return "U" + std::to_string(1 + Below(column.has_control ? Application::kPeople : CountPeople()));
-    if (column.is_number_below) return std::to_string(1 + Below(9));
+    // The numbers are few, so that he uses those of deleted lines again. A line with a new number takes two.
+    if (column.is_number_below)
+      return std::to_string(1 + Below(std::max<size_t>(9, 3 * record_.lines.size())));
     if (column.Joins() && column.joined_by < 0) return *std::next(things_.begin(), Below(things_.size()));
     if (column.Joins()) return std::to_string(1 + Below(Application::kSorts));
     return column.AnyValue([&](uint32_t limit) { return Below(limit); });
