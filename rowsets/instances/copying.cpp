@@ -264,7 +264,8 @@ rowsets::KeptTree::KeptTree(_GrpInstS& instance) : instance_(instance) {
   const KeptSelection kept_details(instance);
   const KeptSelection kept(instance.group);
   copy_ = InstanceRef(MakeTwin(instance));
-  failure_ = copy_ ? CopyInstance(instance, *copy_.Get(), {true, false, true}) : kOutOfMemory;
+  const CopyOptions options = {.with_children = true, .redraw = false, .same_rows = true};
+  failure_ = copy_ ? CopyInstance(instance, *copy_.Get(), options) : kOutOfMemory;
 }
 
 rowsets::KeptTree::~KeptTree() {
@@ -274,7 +275,8 @@ rowsets::KeptTree::~KeptTree() {
 ResultCode rowsets::KeptTree::PutBack() const {
   if (!instance_ || !copy_) return kBadHandle;
   const KeptSelection kept(*instance_.Get());
-  return CopyInstance(*copy_.Get(), *instance_.Get(), {true, true, true});
+  return CopyInstance(*copy_.Get(), *instance_.Get(),
+                      {.with_children = true, .redraw = true, .same_rows = true});
 }
 
 // ---- For the edits of lines

@@ -75,8 +75,8 @@ struct Save {
   // ---- How far the save has come, until the reset. What is not marked here is left to the next save.
 
   uint32_t deletions = 0;  // how many entries of the list of deleted lines are done
-  std::unordered_set<uint64_t>
-      deleted_lines;   // those that are done, where deleted lines stay in their places
+  // The deleted lines that are done, where these stay in their places until the reset.
+  std::unordered_set<uint64_t> deleted_lines;
   uint64_t edits = 0;  // _GrpInstS::edits when the instance was written last
 };
 
