@@ -124,7 +124,10 @@ ResultCode actions::LoadActions(_ModuleS* module, const char16_t* system, const 
   _ListHeaderS* list = ModGetActionListPt(module, bank);
   if (!list) return kBadHandle;
   const char16_t* command = nullptr;
-  if (!Expect(AtomGetSqlCmdF(u"$READACTION", &command), kNoCommand)) return kSuccess;
+  if (!Expect(AtomGetSqlCmdF(u"$READACTION", &command), kNoCommand)) {
+    WholeLoad::Fail();
+    return kSuccess;
+  }
   const ResultCode result =
       ReadRows(module, bank, command, ModuleKey(*module, system, name), NumberText(language), id_clash);
   const ResultCode sorted = ListSortF(list, CompareByName<_ActionS>, nullptr);

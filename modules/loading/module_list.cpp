@@ -130,8 +130,9 @@ ResultCode AddModule(ModuleRow& row, const LoadingProgram& program, bool is_list
 
   const char16_t* shown_name = row.name_as_written.IsBlank() ? name.text : row.name_as_written.Cut();
   // A module that comes with its section, but is also in the program's list, has its place by that list:
-  // later modules win.
+  // later modules win. The kernel's own stays in front: it has the SQL by which the others are read.
   if (_ModuleS* known = ModFindModuleH(system.text, shown_name)) {
+    if (IsKernelModule(*known)) return kSuccess;
     ListRemoveItemV(&lists.Current()->list, known);
     Link(lists.Current()->list, known);
     return kSuccess;

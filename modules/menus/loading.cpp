@@ -69,7 +69,10 @@ ResultCode MenuLoadItemsFromVltF(_ModuleS* module) {
   using enum OnFailure;
   if (!ModIsHndValidB(module)) return kBadHandle;
   const char16_t* command = nullptr;
-  if (!Expect(AtomGetSqlCmdF(u"$READMITEM", &command), kNoCommand)) return kSuccess;
+  if (!Expect(AtomGetSqlCmdF(u"$READMITEM", &command), kNoCommand)) {
+    WholeLoad::Fail();
+    return kSuccess;
+  }
 
   const ModuleKey key(*module);
   Row row;

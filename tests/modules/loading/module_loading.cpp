@@ -99,6 +99,21 @@ TEST_F(ModuleLoading, TheListHasTheModulesOfTheSectionsAbove) {
   EXPECT_EQ(ModFindPreviousModuleH(own), added);
 }
 
+TEST_F(ModuleLoading, TheKernelsModuleStaysInFrontOfThoseThatItsCommandsRead) {
+  Sql("INSERT INTO SYSTMODULELST(APPSYSTNAME,MODNAME,INCSYSTNAME,INCMODNAME,SEQNO)"
+      " VALUES('SHOP','ORDERS','$SYSTEM','$ALL',99)");
+  ASSERT_EQ(Load(), kSuccess);
+  EXPECT_EQ(Order(), "$ALL Sales Period ORDERS ");
+  EXPECT_THAT(boxes_->TakeTexts(), IsEmpty());
+}
+
+TEST_F(ModuleLoading, AModuleWhoseActionsCannotBeReadGetsNoFile) {
+  Sql("DELETE FROM APPSTR WHERE STRNAME='$READACTION'");
+  ASSERT_EQ(Load(), kSuccess);
+  EXPECT_FALSE(boxes_->TakeTexts().empty());
+  EXPECT_FALSE(fs::exists(OwnFile()));
+}
+
 TEST_F(ModuleLoading, AFailureOfTheFirstListQueryIsAnswered) {
   siblings::DbError refusal;
   refusal.result = kSqlExecuteError;
