@@ -1,6 +1,8 @@
 // A module's menu items from the repository, and their section of its local file:
 //
 //   { u32 kRecordFollows, FileHead, u32 count, text } ..., u32 0
+#include <vector>
+
 #include "foundation/text/fixed_text.h"
 #include "modules/actions/section.h"
 #include "modules/menus/menu_item.h"
@@ -85,15 +87,25 @@ ResultCode MenuLoadItemsFromVltF(_ModuleS* module) {
                            row.key, row.inactive);
   if (query.Check(result, kInternalError, kNotDefined) != kSuccess) return result;
   if ((result = query.Execute(kNotExecuted)) != kSuccess) return result;
-  return query.ForEachRow(kInternalError, kNotFetched, [&] {
-    return query.Check(CreateFromRow(module, row), kInternalError, kRowRefused);
+
+  // A new item goes before the older ones, so the last row is the first to be made: entries that share a
+  // position stand in the order of the rows.
+  std::vector<Row> rows;
+  result = query.ForEachRow(kInternalError, kNotFetched, [&]() -> ResultCode {
+    rows.push_back(row);
+    return kSuccess;
   });
+  for (; !result && !rows.empty(); rows.pop_back())
+    result = query.Check(CreateFromRow(module, rows.back()), kInternalError, kRowRefused);
+  return result;
 }
 
 ResultCode MenuSaveItemsToMVltF(_ModuleS* module, _BufFileS* file) {
   if (!ModIsHndValidB(module) || !FileValidHndH(file)) return kBadHandle;
   actions::SectionWriter writer(file);
-  for (const _MenuItemS* item = FirstOf(module->menu_items); item && writer; item = item->next_in_module) {
+  // The oldest item is the first, also for whoever reads them.
+  const auto* item = static_cast<const _MenuItemS*>(module->menu_items.tail);
+  for (; item && writer; item = item->previous_in_module) {
     if (item->kind == kMenuOwnerDrawn) continue;
     writer.Record(HeadOf(*item));
     writer.Text(item->text);

@@ -32,7 +32,8 @@ class MenuLoading : public WithSampleMenus {
 TEST_F(MenuLoading, TheFileBringsBackWhatTheRepositoryGave) {
   Change(
       "UPDATE APPMITEM SET MITEMKEY=-26880,MITEMKIND=4,MITEMFLAGS=1 WHERE MITEMNAME='$QUIT';"
-      "UPDATE APPMITEM SET MITEMINACTIVE=1 WHERE MITEMNAME='$CUT'");
+      "UPDATE APPMITEM SET MITEMINACTIVE=1 WHERE MITEMNAME='$CUT';"
+      "UPDATE APPMITEM SET MITEMPOS=1 WHERE MITEMFATHER='$MENU_EDIT'");  // these share their place
   Load();
   BuildBar();
   const std::string bar = PrintMenu(MenuGetBarMenuH());
