@@ -255,7 +255,12 @@ ResultCode FldReadAllFldOfModFromDbF(_ModuleS* module, uint32_t language) {
   while ((result = DbFetchF(query)) == kSuccess) {
     if ((result = AddField(module, row, dictionary))) return result;
   }
-  return result == kNotFound ? kSuccess : Reported(result, kRowNotFetched, u"Code=%i");
+  if (result != kNotFound) return Reported(result, kRowNotFetched, u"Code=%i");
+  // Fields that share a position now stand in the reverse order of their rows. Placed once more in the order
+  // of the module, as from a local file, they stand in that of the rows.
+  for (_FldS* field = FldModFindFirstFldH(module); field; field = FldModFindNextFldH(field))
+    FldChgFldLogPosF(field, field->position);
+  return kSuccess;
 }
 
 ResultCode FldExReadFldFromVltF(_ModuleS* module, const char16_t* system, uint32_t language, KXGrp* group,

@@ -72,6 +72,11 @@ class Loading : public WithSmallShop {
     FldDelAllFldF();
     KXGrp::InitTaskV();
   }
+  static std::string NamesOfAll() {
+    std::string names;
+    for (_FldS* field = nullptr; (field = FldGetNextH(field));) names += platform::Utf8(field->name) + " ";
+    return names;
+  }
   static _FldS& Field(const char16_t* group, const char16_t* name) {
     _FldS* field = KXGrp::FindGrpPo(group)->FindFldH(name);
     if (!field) throw std::runtime_error("no field " + platform::Utf8(name));
@@ -273,8 +278,9 @@ TEST_F(Loading, EveryFailureOfTheDatabaseIsShownAndEndsTheLoad) {
 
 TEST_F(Loading, ACopyGivesTheSameWithoutAnyDatabase) {
   Enrich();
+  Change("UPDATE APPQUEST SET QUINDEX=NULL WHERE GRPNAME='INVOICE'");  // these share their place
   for (const char16_t* module : kModules) ASSERT_EQ(FromRepository(module), kSuccess);
-  const std::string dump = DumpAllGroups();
+  const std::string dump = DumpAllGroups(), order = NamesOfAll();
   AddField({.group = u"ORDER", .name = u"OF_THE_PROGRAM"});
   const std::string plain = CopyOfAll(0), compressed = CopyOfAll(kFileCompressed);
   while (_DbConnectS* connection = DbConnNextH(nullptr)) DbConnCloseF(connection);
@@ -284,6 +290,7 @@ TEST_F(Loading, ACopyGivesTheSameWithoutAnyDatabase) {
     Forget();
     ASSERT_EQ(LoadAll(bytes, mode), kSuccess);
     EXPECT_EQ(DumpAllGroups(), dump);
+    EXPECT_EQ(NamesOfAll(), order);
   }
   EXPECT_EQ(FieldTask()->origin, Origin::kProgram);
   EXPECT_TRUE(CopyOfAll(0) == plain) << "of a copy another one can be made";
