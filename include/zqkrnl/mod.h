@@ -13,8 +13,8 @@ struct _DbConnectS;
 struct _ModuleS;
 
 enum _ModuleTypeE : uint32_t {
-  kModuleCommon = 0,     // loaded by every program
-  kModuleOfSection = 1,  // by the programs of its section and of those below
+  kModuleCommon = 0,     // loaded by the programs of its section and of those below, in every system
+  kModuleOfSection = 1,  // by those of its own system
   kModuleIncluded = 2,   // by the programs that list it
   kModulePrivate = 3,    // a program's own: stands last, and takes what is made at run time
   kModuleTypeUnknown = 255,
