@@ -4,6 +4,7 @@
 #include "fields/values/value.h"
 #include "foundation/errors/internal_error.h"
 #include "foundation/errors/messages.h"
+#include "platform/threads.h"
 #include "siblings/editor.h"
 #include "siblings/forms.h"
 #include "ui/editors/modal_loop.h"
@@ -52,6 +53,7 @@ void Enter(std::u16string_view text, _VsScrnS* screen, _FldS& field, uint32_t re
 // What the memo window works on. It belongs to the opener, who outlasts the window.
 struct Memo {
   FieldRef field;
+  _VsScrnS* screen = nullptr;  // shows the new value; may be null
   std::u16string text;
   uint32_t most_length = 0;
   WindowHandle window = nullptr, edit = nullptr, disabled_owner = nullptr;
@@ -87,6 +89,15 @@ void GiveOwnerBack(Memo& memo) {
   if (!owner) return;
   EnableWindow(owner, true);
   SetFocus(owner);
+}
+
+// Makes the text that was taken the field's value.
+void Store(Memo& memo) {
+  _FldS* field = memo.field.Get();
+  if (!std::exchange(memo.has_new_text, false) || !field) return;
+  // In a field of one line, a Return or Tab after the text would be kept unseen.
+  if (field->type != kFldMemo) memo.text.erase(memo.text.find_last_not_of(u" \t\r\n") + 1);
+  Enter(memo.text.c_str(), memo.screen, *field, kReasonCaller);
 }
 
 void Close(Memo& memo) {
@@ -169,6 +180,11 @@ int64_t Receive(Memo& memo, uint32_t message, uint64_t wparam, int64_t lparam) {
     case WM_CLOSE:
       AskAndClose(memo);
       return 0;
+    case WM_QUERYENDSESSION:
+      AskAndClose(memo);
+      Store(memo);  // the main window is asked next, and finds the text in the record
+      PostThreadMessageW(GetCurrentThreadId(), WM_NULL, 0, 0);  // the loop sees that the window is gone
+      return !memo.is_asking;
     case kEdwInsertModeIs:
       return Check(memo, kEdwInsertMode, lparam);
     case kEdwBlockSelectionIs:
@@ -326,6 +342,7 @@ ResultCode FldOpenMemoEdtF(WindowHandle window, _VsScrnS* screen, _FldS* field) 
   if (field->Value().content != Content::kText) return kBadParameter;
   Memo memo;
   memo.field = FieldRef(field);
+  memo.screen = screen;
   memo.most_length = field->value_size;
   if (!field->Has(kAttrEchoOff)) memo.text = field->Value().Text();
 
@@ -338,11 +355,7 @@ ResultCode FldOpenMemoEdtF(WindowHandle window, _VsScrnS* screen, _FldS* field) 
   GiveOwnerBack(memo);
   DestroyWindow(memo.window);
 
-  if (memo.has_new_text && memo.field) {
-    // In a field of one line, a Return or Tab after the text would be kept unseen.
-    if (field->type != kFldMemo) memo.text.erase(memo.text.find_last_not_of(u" \t\r\n") + 1);
-    Enter(memo.text.c_str(), screen, *field, kReasonCaller);
-  }
+  Store(memo);
   if (IsWindow(focus) && GetFocus() != focus) SetFocus(focus);
   return kSuccess;
 }

@@ -41,6 +41,18 @@ TEST_F(MemoEditor, AsksOnceBeforeItThrowsTextAway) {
   }
 }
 
+TEST_F(MemoEditor, AsksBeforeTheSessionEnds) {
+  for (const auto& [answer, text] : {std::pair(IDNO, ""), {IDYES, "a"}}) {
+    boxes_.Answer({answer});
+    const Step log_off = [&](const ModalInfo&) {
+      EXPECT_TRUE(LogOff());
+      EXPECT_EQ(Utf8(field_->Value().Text()), text) << "the main window asks about the record then";
+    };
+    EXPECT_EQ(Edit({step::Type(u"a"), log_off}), text);
+    EXPECT_EQ(boxes_.Take().size(), 1u);
+  }
+}
+
 TEST_F(MemoEditor, TakesANumberAsTheUserWritesIt) {
   UseNumberLocale(u"€", u',', u' ');
   field_ = AddField({.name = u"PRICE", .type = kFldCurrency, .size = 12, .display_mask = u"########,.##"});
