@@ -14,8 +14,9 @@ ZQ_API int64_t FldProcessMemoMsgL(WindowHandle window, uint32_t message, uint64_
 
 // Opens the window on a new screen, which is deleted with it; a former window is closed first. A changed text
 // becomes the value when the window closes, and is shown on `form_screen`; that and `editor` may be null.
-// Returns kProgrammerRefused when the former window stays, kBadHandle, kBadParameter for a field of bytes,
-// kOutOfMemory.
+// The user can go on working beside it, and it closes before he leaves the row. A program that goes to
+// another row by itself calls FldCloseMemoF first. Returns kProgrammerRefused when the former window stays,
+// kBadHandle, kBadParameter for a field of bytes, kOutOfMemory.
 ZQ_API ResultCode FldOpenMemoInVsF(WindowHandle parent, _VsScrnS* form_screen, _FldS* field, uint32_t columns,
                                    uint32_t lines, _VsEdtS** editor);
 ZQ_API ResultCode FldCloseMemoF();  // kProgrammerRefused when it stays

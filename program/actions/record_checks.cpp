@@ -16,6 +16,7 @@
 #include "zqkrnl/cardstd.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/flddefault.h"
+#include "zqkrnl/fldmemo.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldval.h"
@@ -318,6 +319,7 @@ uint32_t PrgChkIfAnyChgF(_FldS* except, uint64_t argument) {
 
 ResultCode actions::MayLeaveRecord(_FldS* except, bool is_search) {
   if (HalfWrittenRecord::Exists()) return kAlreadyShown;
+  if (FldCloseMemoF() != kSuccess) return kAlreadyShown;  // what was typed there is a change, too
   const FieldRef field(FldValidHndH(except));
   auto outcome = Outcome::kNothingChanged;
   {

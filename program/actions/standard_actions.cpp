@@ -100,8 +100,8 @@ constexpr StandardAction kActions[] = {
     {kActClearForm, 0, 0, kAtOnce, Do<ClearForm>},
     {kActRestoreForm, 0, 0, kAtOnce, Do<RestoreForm>},
     {kActDefaultForm, 0, 0, kAtOnce, Do<PutDefaultAnswers>},
-    {kActDeleteLine, 0, 0, kAtOnce, Do<DeleteLine>},
-    {kActInsertLine, 0, 0, kAtOnce, Do<InsertLine>},
+    {kActDeleteLine, 0, 0, kClosesMemo, Do<DeleteLine>},
+    {kActInsertLine, 0, 0, kClosesMemo, Do<InsertLine>},
     {kActNewRecord, 0, 0, kAtOnce, Do<BeginNewRecord>},
 
     {kActSearchMenu, kSavedSearches | kDirectSearch},

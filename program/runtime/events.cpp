@@ -10,6 +10,7 @@
 #include "siblings/forms/typing.h"
 #include "siblings/scripts.h"
 #include "zqkrnl/cardstd.h"
+#include "zqkrnl/fldmemo.h"
 #include "zqkrnl/fldtypes.h"
 #include "zqkrnl/prgaction.h"
 #include "zqkrnl/sbox.h"
@@ -94,6 +95,9 @@ uint64_t PrgDefEventHandlerUl(uint32_t event, const void* object, const void* ar
     siblings::FormNoteNewValueV(field, IsOfUser(argument));
     if (IsOfUser(argument)) actions::NoteTyping(field);
   }
+  // A text that is open in an editor window belongs to the row that is left.
+  if (event == kEventBeforeRowChange && answer != kProgrammerRefused && FldCloseMemoF() != kSuccess)
+    return kProgrammerRefused;
   if (event == kEventBeforeRowChange && IsSelectionGrid(object)) return AnswerBeforeRecordIsLeft(answer);
   if (event == kEventRowChanged && answer == 0 && IsSelectionGrid(object))
     ReadRecordOfRow(reinterpret_cast<uint64_t>(argument));

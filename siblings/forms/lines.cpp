@@ -6,6 +6,7 @@
 #include "zqkrnl/fldclassic.h"
 #include "zqkrnl/flddisp.h"
 #include "zqkrnl/fldline.h"
+#include "zqkrnl/fldmemo.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldsql.h"
 #include "zqkrnl/fldvalid.h"
@@ -319,6 +320,7 @@ ResultCode FormAppendLineF(Form* form) { return AddLine(form, true); }
 ResultCode FormInsLineF(Form* form) { return AddLine(form, false); }
 
 ResultCode FormNewRowF(Form* handle) {
+  if (FldCloseMemoF() != kSuccess) return kProgrammerRefused;  // its text belongs to the row that is left
   return EditLines(handle, [&](FormRecord& form) -> ResultCode {
     const bool is_pending = IsPending(form);
     if (form.IsReadOnlyGrid() || !GinstAllowInsertLineB(form.instance) ||

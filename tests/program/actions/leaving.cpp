@@ -3,6 +3,7 @@
 #include "platform/test_hooks.h"
 #include "tests/program/actions/with_actions.h"
 #include "zqkrnl/flddefault.h"
+#include "zqkrnl/fldmemo.h"
 #include "zqkrnl/prgaction.h"
 
 namespace {
@@ -208,6 +209,49 @@ TEST_F(Leaving, EachWayOutAsksOnceAndShowsTheStoredRecordAfterNo) {
   boxes_->Answer({kAnswerNo});
   Do(kActNewRecord);
   Boxes();
+}
+
+// The user may go elsewhere while a memo is open in an editor window, since that is not modal.
+TEST_F(Leaving, AMemoInAnEditorWindowIsKeptForItsOwnRecord) {
+  Open(u"CUSTOMERS");
+  const std::pair<const char16_t*, std::function<void()>> ways[] = {
+      {u"another", [] { SboxSelLineF(3); }},
+      {u"closed", [&] { ::SendMessageW(main_window_, WM_CLOSE, 0, 0); }}};
+  for (const auto& [text, leave] : ways) {
+    ASSERT_EQ(Find(u"CUSTOMER_NAME", u"%"), 4u);
+    ASSERT_EQ(SboxSelLineF(1), kSuccess);
+    const Texts others = Rows("SELECT NOTE FROM CUSTOMERS WHERE CUSTOMER_ID>100");
+    ASSERT_EQ(FldOpenMemoInVsF(nullptr, nullptr, Field(u"NOTE"), 40, 5, nullptr), kSuccess);
+    platform::driver::TypeText(text);
+    platform::driver::Pump();
+    boxes_->Answer({kAnswerYes});
+    leave();
+    EXPECT_THAT(Boxes(), ElementsAre(HasSubstr("Save")));
+    EXPECT_THAT(Rows("SELECT NOTE FROM CUSTOMERS WHERE CUSTOMER_ID=100"),
+                ElementsAre(testing::StartsWith(platform::Utf8(text))));
+    EXPECT_EQ(Rows("SELECT NOTE FROM CUSTOMERS WHERE CUSTOMER_ID>100"), others);
+  }
+}
+
+TEST_F(Leaving, ATextInAnEditorWindowIsKeptForItsOwnLine) {
+  Open(u"ORDERS");
+  const std::pair<std::function<void()>, Texts> ways[] = {
+      {[] { FormSelLineF(Program().list_form, 2, siblings::kFormWithEvents); }, {"71", "1", "1"}},
+      {[] { FormNewRowF(Program().list_form); }, {"71", "1", "1"}},
+      {[&] { Do(kActInsertLine); }, {"71", "1", "1"}},
+      {[&] { Do(kActDeleteLine); }, {"1", "1"}}};
+  for (const auto& [leave, quantities] : ways) {
+    Rows("UPDATE ORDER_LINES SET QUANTITY=1 WHERE ORDER_ID=5003");
+    ASSERT_EQ(Find(u"ORDER_ID", u"5003"), 1u);
+    ASSERT_EQ(FldOpenMemoInVsF(nullptr, nullptr, Field(u"QUANTITY", u"ORDERLINE"), 20, 3, nullptr), kSuccess);
+    platform::driver::TypeText(u"7");
+    platform::driver::Pump();
+    siblings::FormSetFocusF(Program().list_form);
+    leave();
+    EXPECT_EQ(FldCloseMemoF(), kSuccess);
+    Do(kActUpdateRecord);
+    EXPECT_EQ(Rows("SELECT QUANTITY FROM ORDER_LINES WHERE ORDER_ID=5003 ORDER BY LINE_NO"), quantities);
+  }
 }
 
 }  // namespace
