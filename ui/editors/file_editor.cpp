@@ -63,6 +63,21 @@ void Forget(const OpenFile* file) {
 
 // ---- Saving
 
+// Holds a message to quit back while the user is asked about his text. Many a host posts one when its main
+// window goes, which is before the editors in it do, and it would answer in his place.
+class HeldQuit {
+ public:
+  HeldQuit() : is_held_(PeekMessageW(message_, nullptr, WM_QUIT, WM_QUIT, PM_REMOVE)) {}
+  ~HeldQuit() {
+    if (is_held_) PostQuitMessage(static_cast<int32_t>(message_.wparam));
+  }
+  HeldQuit(const HeldQuit&) = delete;
+
+ private:
+  Message message_ = {};
+  const bool is_held_;
+};
+
 bool UserWantsToSave() {
   const char16_t* question = nullptr;
   if (AtomGetGTxtF(u"$FYN", &question) != kSuccess) AtomGetTxtF(u"$FYN", 0, &question, kAtomMessage);
@@ -240,6 +255,7 @@ void WinCloseFilev(_VsEdtS* editor) {
 void WinDestroyVsv(_VsEdtS* editor) { VsDelScrnF(VswGetVsEdtVsH(editor)); }
 
 void WinSaveFilev(_VsEdtS* handle) {
+  const HeldQuit quit;
   const HeldEditor editor = HoldEditor(handle);
   if (editor && FileOf(handle) && UserWantsToSave()) {
     OpenFile* file = FileOf(handle);

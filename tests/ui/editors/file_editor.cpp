@@ -100,6 +100,24 @@ TEST_F(FileEditor, SavesALineThatNobodyHasChangedByteForByte) {
   }
 }
 
+TEST_F(FileEditor, AsksAlsoWhenTheHostQuitsWithItsMainWindow) {
+  DestroyWindow(window_);
+  window_ = CreateTestWindow({.place = {0, 0, 700, 500}},
+                             [](Handle window, uint32_t message, uint64_t wparam, int64_t lparam) {
+                               if (message == WM_DESTROY) PostQuitMessage(7);
+                               return DefWindowProcW(window, message, wparam, lparam);
+                             });
+  Open("old\n");
+  TypeText(u"new ");
+  Pump();
+  QueueSteps({step::Press(IDOK)});
+  DestroyWindow(window_);
+  EXPECT_EQ(Read(), "new old\n");
+  Message message;
+  ASSERT_TRUE(PeekMessageW(message, nullptr, WM_QUIT, WM_QUIT, PM_REMOVE));
+  EXPECT_EQ(message.wparam, 7u);
+}
+
 // A text that can't be saved is kept in a new file beside the old one, or elsewhere if there is no room.
 TEST_F(FileEditor, LosesNoTextThatCannotBeSaved) {
   const std::string long_line(21, 'x');
