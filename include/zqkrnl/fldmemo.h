@@ -1,5 +1,5 @@
-// Editing the long text of a field. It may grow to the field's display size or, where that is 1, to the size
-// of its values; a longer one is never cut. A password is not shown.
+// Editing the long text of a field. It may grow to the size of the field's values, whatever room the form has
+// for it; a longer one is never cut. A password is not shown.
 #pragma once
 
 #include "zqkrnl/vsw.h"

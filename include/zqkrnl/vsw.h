@@ -44,7 +44,8 @@ ZQ_API uint32_t WinDummyf(_VsEdtS* editor);  // a close query that never refuses
 ZQ_API ResultCode VswCreateVsFileViewerF(const char16_t* path, WindowHandle parent, const char16_t* title,
                                          uint32_t width, uint32_t lines, uint32_t columns, _VsEdtS** editor);
 // Makes an editor of a file. When it closes the user is asked whether to save. The old file is then kept with
-// the extension ".BAK". A file with lines that the screen does not hold in full is never saved.
+// the extension ".BAK". A file with lines that the screen does not hold in full is never saved. The end of
+// the session closes nothing: a host calls VswDelVsEdtF when its main window gets WM_QUERYENDSESSION.
 ZQ_API ResultCode VswCreateVsFileEdtF(const char16_t* path, WindowHandle parent, const char16_t* title,
                                       uint32_t width, uint32_t lines, uint32_t columns, _VsEdtS** editor);
 // Makes either of them on the caller's screen. `after_close` (may be null) runs when the window goes, the
