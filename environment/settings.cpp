@@ -30,6 +30,7 @@ namespace {
 constexpr uint32_t kEnglish = 2;
 constexpr uint32_t kAsPacket = 0xFFFFFFFF;
 constexpr uint32_t kSecondsOfADay = 86'400, kTicksOfADay = 1000 * kSecondsOfADay;
+constexpr uint32_t kIdBases = 62 * 62 * 62 * 62 * 62;
 
 _EnvBlockS blocks[kMostInstances];
 
@@ -203,8 +204,9 @@ ResultCode EnvRetrieveEnvInfoF(uint32_t, _EnvBlockS* block, const char16_t* sett
 
 ResultCode EnvInitTaskF(uint32_t instance) {
   if (ResultCode result = environment_states.Make(instance)) return result;
+  // Instances that start in the same tick, also in other processes and machines, make different ids.
   if (EnvironmentState* state = environment_states.Current())
-    state->id_tick_base = platform::GetTickCount() % kTicksOfADay;
+    state->id_base = platform::RandomBits() % kIdBases;
   return kSuccess;
 }
 
@@ -331,7 +333,7 @@ void EnvGetUidV(char16_t* id) {
   EnvironmentState* state = environment_states.Current();
   if (!state) return ReportAndBreak(kNotFound, Place(EnvError::kIdWithoutInstance));
   state->id_counter = (state->id_counter + 1) % (62 * 62 * 62);
-  id = WriteBase62(state->id_tick_base, 5, id);
+  id = WriteBase62(state->id_base, 5, id);
   id = WriteBase62(static_cast<uint64_t>(platform::_time64() / kSecondsOfADay), 3, id);
   id = WriteBase62(platform::GetTickCount() % kTicksOfADay, 5, id);
   *WriteBase62(state->id_counter, 3, id) = 0;

@@ -24,7 +24,7 @@ ResultCode ReadSettingsFile(_EnvBlockS& block, const char16_t* path);
 // The Env module's own state. It has no clean-up: members free what they own.
 struct EnvironmentState {
   char16_t language_text[4] = {};
-  uint32_t id_tick_base = 0, id_counter = 0;
+  uint32_t id_base = 0, id_counter = 0;
   std::list<Wiped<_CatEntryS>> connections;  // those that live in memory only, the oldest first
 };
 extern InstanceTable<EnvironmentState> environment_states;

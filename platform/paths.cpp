@@ -7,7 +7,6 @@
 #include "platform/paths.h"
 
 #include <dirent.h>
-#include <sys/random.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -22,6 +21,7 @@
 
 #include "platform/code_page.h"
 #include "platform/desktop/settings.h"
+#include "platform/process.h"
 #include "platform/test_hooks.h"
 #include "platform/text.h"
 
@@ -275,9 +275,7 @@ HostPath Locate(const std::string& root_folder, std::span<const std::string> hos
 }
 
 std::string RandomDigits() {
-  uint64_t bits = 0;
-  while (getrandom(&bits, sizeof bits, 0) != sizeof bits) {
-  }
+  uint64_t bits = RandomBits();
   std::string digits;
   for (int i = 0; i < 16; ++i, bits >>= 4) digits += "0123456789abcdef"[bits & 15];
   return digits;

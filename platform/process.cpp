@@ -1,6 +1,7 @@
 #include "platform/process.h"
 
 #include <fcntl.h>
+#include <sys/random.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
@@ -180,6 +181,13 @@ const char16_t* GetCommandLineW() {
 }
 
 uint32_t GetCurrentProcessId() { return static_cast<uint32_t>(getpid()); }
+
+uint64_t RandomBits() {
+  uint64_t bits = 0;
+  while (getrandom(&bits, sizeof bits, 0) != sizeof bits) {
+  }
+  return bits;
+}
 
 bool GetVersionExW(SystemVersion& version) {
   {

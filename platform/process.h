@@ -14,6 +14,7 @@ uint32_t GetModuleFileNameW(Handle module, char16_t* buffer, uint32_t size);
 // until the process ends.
 const char16_t* GetCommandLineW();
 uint32_t GetCurrentProcessId();
+uint64_t RandomBits();
 struct SystemVersion {
   uint32_t major, minor, build;
   uint16_t service_pack_major, service_pack_minor;

@@ -284,8 +284,14 @@ TEST_F(Settings, TheClockGivesTextsAndIdentifiers) {
     EnvGetUidV(text);
     ids.insert(text);
   }
-  EXPECT_EQ(Text(text), u"0000z0110001A001");
+  EXPECT_EQ(Text(text).substr(5), u"0110001A001");
   EXPECT_EQ(ids.size(), 238328u);
+
+  for (int i = 0; i < 2; ++i) {  // instances that start in the same tick
+    Restart();
+    EnvGetUidV(text);
+    EXPECT_TRUE(ids.insert(text).second);
+  }
 }
 
 TEST_F(Settings, TemporaryNamesAreWholeOrEmpty) {
