@@ -12,6 +12,7 @@
 #include "environment/files/buffered_file.h"
 #include "foundation/memory/live_records.h"
 #include "foundation/text/fixed_text.h"
+#include "platform/code_page.h"
 #include "zqkrnl/filepart.h"
 #include "zqkrnl/mem.h"
 #include "zqkrnl/strcnv.h"
@@ -229,6 +230,9 @@ ResultCode FileSetPartFileDateF(_BufFileS* file, const _DatePacketS* date) {
 const char16_t* FileGetPartFileNamePsz(_BufFileS* file) { return FileGetFileNamePsz(file); }
 
 _PartitionS* FileCreatePartitionH(_BufFileS* file, const char16_t* name, bool compressed) {
+  // In the header, a character that ANSI lacks is a question mark: other names would have the same header.
+  const std::u16string_view counts = TrimRight(TextOrEmpty(name)).substr(0, kMostNameLength);
+  if (std::ranges::any_of(counts, [](char16_t c) { return platform::AnsiFromWide(c) < 0; })) return nullptr;
   PartitionHeader header = HeaderNamed(name);
   header.compressed = compressed;
   uint32_t offset;

@@ -1,8 +1,9 @@
 // Partition files: named sections, one after the other, in a buffered file (file.h). The file's handle is
 // the caller's and outlives those of its sections, of which one at a time is in use.
 //
-// A name counts with its first 16 characters, without trailing blanks and without regard to case. A bad
-// handle returns kBadHandle, an operation that the section's mode does not allow kBadMode.
+// A name counts with its first 16 characters, without trailing blanks and without regard to case. ANSI
+// (Windows-1252) must have those of a new section. A bad handle returns kBadHandle, an operation that the
+// section's mode does not allow kBadMode.
 #pragma once
 
 #include "zqkrnl/base.h"

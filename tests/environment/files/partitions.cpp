@@ -73,6 +73,13 @@ TEST_F(Partitions, SectionsAreFoundByNameInAnotherInstance) {
   EXPECT_EQ(Content(u"order"), "(none)");
 }
 
+TEST_F(Partitions, ANameThatAnsiLacksOnlyFindsWhatAnEarlierVersionHasMade) {
+  Open(kFileCreate);
+  EXPECT_EQ(Add(u"???", "so it has named them"), kSuccess);
+  EXPECT_EQ(Content(u"Ωσω"), "so it has named them");
+  EXPECT_EQ(Add(u"Ł", ""), kNotOpened);
+}
+
 TEST_F(Partitions, ShortAndLongSectionsMayFollowEachOther) {
   auto name = [](uint32_t i) { return platform::Utf16(std::to_string(i)); };
   auto content = [](uint32_t i) { return Noise(i % 50 == 49 ? 5000 : i, i); };
