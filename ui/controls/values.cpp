@@ -114,6 +114,7 @@ std::u16string ShownText(const _CtlS& control) {
 // Limits an edit with several lines. `shown` is the length of a text in the edit, `stored` that of the same
 // text in the value.
 void LimitLines(Handle edit, const _FldS& field, size_t shown, size_t stored) {
+  const DisplayScope display;  // a masked edit tells of a new limit as of a new text
   SendMessageW(edit, EM_LIMITTEXT, field.value_size + shown - std::min(shown, stored), 0);
 }
 

@@ -355,6 +355,14 @@ TEST_F(ControlValues, AFullTextOfSeveralLinesLosesNothing) {
   EXPECT_EQ(TextOf(edit), u"x0123456");
 }
 
+TEST_F(ControlValues, AMaskedEditMayStandForSeveralLines) {
+  _FldS* field = AddField({});
+  AddControl({.type = kCtlMultiLineEdit, .field = field, .window_class = kMaskedEditClass});
+  Open();
+  Type(u"ab");
+  EXPECT_EQ(ValueOf(field), u"ab");
+}
+
 TEST_F(ControlValues, APasswordIsNeitherDrawnNorCopiedAlsoWhenItsEchoGoesLater) {
   _FldS* field = AddField({.display_flags = 3});
   _CtlS* edit = AddControl({.field = field});
