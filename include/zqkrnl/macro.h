@@ -158,7 +158,8 @@ ZQ_API ResultCode MacroReadQuestionsFromVltF(uint32_t menu_id);  // those of the
 // These three save or delete a macro-command and commit. They renew the program's date, unless the scope is
 // kMacroScopeOption. After a failure they roll back, and the date stays. A new macro-command whose unique
 // name is taken gets the next free one. One that is saved again for the same users replaces what they have;
-// for others it returns kAlreadyExists.
+// for others it returns kAlreadyExists. Without a scope to save it for (kMacroUnsaved) it returns
+// kBadParameter.
 ZQ_API ResultCode MacroSaveAMacroInVltF(uint32_t menu_id, const char16_t* program, int32_t scope,
                                         const char16_t* scope_id);
 ZQ_API ResultCode MacroUpdateMacroInVltF(uint32_t menu_id);  // when it is kMacroNew or kMacroChanged

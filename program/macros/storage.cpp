@@ -162,6 +162,8 @@ ResultCode TakeFreeName(const Owner& owner, uint32_t menu_id) {
 ResultCode InsertMacro(const Owner& owner, uint32_t menu_id, int32_t scope, const std::u16string& scope_id) {
   const _MacroS* macro = Find(menu_id);
   if (!macro) return kNotFound;
+  // No start reads a macro-command that belongs to nobody.
+  if (scope < kMacroScopeOption || scope > kMacroScopeSystem) return kBadParameter;
   // A longer text would come back without the end of its condition.
   if (macro->sql.size() > kMostSql) return kValueTruncated;
   const std::u16string description = macro->description.substr(0, kMostDescription);

@@ -100,6 +100,16 @@ TEST_F(MacroStorage, OnlyANewOneTakesTheNextFreeName) {
   EXPECT_THAT(Stored("SELECT MACROUNIQUENAME FROM APPMACRO"), UnorderedElementsAre("Mine", "Mine 2"));
 }
 
+TEST_F(MacroStorage, OneIsSavedOnlyForSomebody) {
+  const uint32_t id = Make(u"Mine");
+  EXPECT_EQ(MacroUpdateMacroInVltF(id), kBadParameter);
+  EXPECT_EQ(MacroGetStateU(id), kMacroNew);
+  EXPECT_EQ(MacroSetMacroScopeU(id, kMacroScopeSystem), kSuccess);
+  EXPECT_EQ(MacroUpdateMacroInVltF(id), kSuccess);
+  BeginAgain();
+  EXPECT_THAT(Names(), ElementsAre("Mine"));
+}
+
 TEST_F(MacroStorage, TheFileKeepsTheirOrder) {
   for (const char16_t* name : {u"A", u"B", u"C"}) Saved(name);
   ChangeRepository("UPDATE SYSTAPP SET APPMODIF='2025-01-01 00:00:00'");
