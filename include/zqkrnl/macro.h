@@ -134,7 +134,7 @@ ZQ_API _MacroQuestS* MacroArgGetNArgH(uint32_t menu_id, uint32_t index);  // fro
 ZQ_API _MacroQuestS* MacroArgFindByNameH(uint32_t menu_id, const char16_t* argument_name);
 ZQ_API _MacroQuestS* MacroArgFindByFldNameH(uint32_t menu_id, const char16_t* field_name);
 ZQ_API bool MacroArgIsHndValidB(_MacroQuestS* question);
-ZQ_API _FldS* MacroArgGetFldH(_MacroQuestS* question);
+ZQ_API _FldS* MacroArgGetFldH(_MacroQuestS* question);              // null when the dictionary has lost it
 ZQ_API uint32_t MacroArgGetFatherU(_MacroQuestS* question);         // the menu id; kNoMacro for null
 ZQ_API const char16_t* MacroArgGetNamePsz(_MacroQuestS* question);  // the argument name
 

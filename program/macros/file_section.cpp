@@ -2,7 +2,7 @@
 //
 //   section    macro-commands, from the newest | u32 0
 //   macro      u32 513 | MacroImage | SQL | description | questions | u32 0
-//   question   u32 514 | QuestionImage | the record of its field
+//   question   u32 514 | QuestionImage | the record of its field, unless the dictionary has lost it
 //   text       u32 n, n characters
 #include <memory>
 #include <ranges>
@@ -36,7 +36,8 @@ static_assert(sizeof(MacroImage) == 272 && offsetof(MacroImage, name) == 66 &&
 
 struct QuestionImage {
   char16_t name[kMostQuestionName + 1], argument_name[kMostArgumentName + 1];
-  uint8_t unused[6];
+  uint8_t lacks_field;
+  uint8_t unused[5];
 };
 static_assert(sizeof(QuestionImage) == 192 && offsetof(QuestionImage, argument_name) == 62);
 
@@ -88,8 +89,7 @@ class SectionReader {
   ResultCode ReadQuestions(uint32_t menu_id) {
     QuestionImage image;
     while (reader_.Marker<uint32_t>() && reader_.Block(&image, sizeof image)) {
-      if (ResultCode result =
-              ReadQuestion(menu_id, Terminated(image.name), Terminated(image.argument_name))) {
+      if (ResultCode result = ReadQuestion(menu_id, image)) {
         ReportAndBreak(result, kQuestionNotMade, u"Code=%i, Field=%s", {result, image.name});
         return result;
       }
@@ -120,10 +120,15 @@ class SectionReader {
     return result;
   }
 
-  ResultCode ReadQuestion(uint32_t menu_id, const char16_t* name, const char16_t* argument_name) {
+  ResultCode ReadQuestion(uint32_t menu_id, QuestionImage& image) {
+    const char16_t *name = Terminated(image.name), *argument_name = Terminated(image.argument_name);
     _MacroS* macro = Find(menu_id);
     if (!macro) return kNotFound;
     if (MacroFindQuestionP(menu_id, name)) return kAlreadyExists;
+    if (image.lacks_field) {
+      AppendQuestion(*macro, name, argument_name);
+      return kSuccess;
+    }
     KXGrp* group = FindOrMakeGroupOf(*macro);
     if (!group) return kOutOfMemory;
     if (!choices_) choices_ = std::make_unique_for_overwrite<char16_t[]>(kChoiceBufferSize);
@@ -149,9 +154,11 @@ ResultCode MacroWriteQuestionsToFileF(_BufFileS* file, _MacroS* macro) {
     QuestionImage image = {};
     CopyCut(image.name, question.name);
     CopyCut(image.argument_name, question.argument_name);
+    _FldS* field = MacroArgGetFldH(&question);
+    image.lacks_field = !field;
     WriteNumber(file, kQuestionFollows);
     FileWriteNByteF(file, &image, sizeof image);
-    if (ResultCode result = FldWriteFldToFileF(file, MacroArgGetFldH(&question))) return result;
+    if (ResultCode result = field ? FldWriteFldToFileF(file, field) : kSuccess) return result;
   }
   WriteNumber(file, kEnd);
   return WritingResult(file);

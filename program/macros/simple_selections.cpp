@@ -362,7 +362,8 @@ ResultCode MacroCreateSMacroFromFldF(_FldS* field) {
 void MacroExecSMacroV(uint32_t menu_id) {
   _SimpleMacroTaskS* task = tasks.Current();
   if (!task) return;
-  if (!QuestionOf(menu_id)) {
+  const _FldS* question = QuestionOf(menu_id);
+  if (!question || !FieldOf(*question)) {
     const char16_t* name = MacroGetMacroNamePsz(menu_id);
     ShowMessage(kMessageNoQuestion, {name ? name : u""});
     return;

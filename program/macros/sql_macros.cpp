@@ -182,11 +182,19 @@ std::u16string macros::StatementOf(uint32_t type, const std::u16string& prefix, 
 }
 
 bool MacroAskQuestionsF(uint32_t menu_id) {
-  const _MacroS* macro = Find(menu_id);
+  _MacroS* macro = Find(menu_id);
   if (!macro) return false;
+  const std::u16string title = CaptionOf(*macro);
+  for (_MacroQuestS& question : macro->questions) {
+    if (MacroArgGetFldH(&question)) continue;
+    constexpr TwoLanguages kLost = {u"Cette macro-commande demande le champ %s, qui n'existe plus.",
+                                    u"This macro-command asks for the field %s, which no longer exists."};
+    ShowText(kLost.Now(), title.c_str(), kIconExclamation, {question.name.c_str()});
+    return false;
+  }
   if (!macro->questions.empty()) return AskInForm(*macro);
 
-  const std::u16string title = CaptionOf(*macro), description(TrimRight(macro->description));
+  const std::u16string description(TrimRight(macro->description));
   if (description.empty() && macro->type == kMacroSelection) return true;
   const char16_t* text = description.c_str();
   if (description.empty()) Expect(AtomGetGTxtF(u"$MACRO_NO_DESCRIPTION", &text), Here(11));

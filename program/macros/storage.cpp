@@ -97,10 +97,15 @@ ResultCode ReadQuestions(const Owner& owner, uint32_t menu_id) {
                                        {u":3", owner.language.text, kFldNumber},
                                        {u":4", unique_name.c_str()}}))
     return result;
-  const auto add = [&] {
+  const auto add = [&]() -> ResultCode {
     const ResultCode result = MacroCreateMacroFldF(menu_id, name.Cut(), position.Value(), table.Cut(),
                                                    AsStored(prompt), AsStored(default_answer), argument.Cut(),
                                                    attributes.ValueOr(kAttrRequired), false);
+    if (_MacroS* asking = result == kNotFound ? Find(menu_id) : nullptr) {
+      // The dictionary has lost the field. The question stays without one, and its macro-command cannot run.
+      AppendQuestion(*asking, name.text, argument.text);
+      return kSuccess;
+    }
     if (result) ReportAndBreak(Here(6), u"Status=%i, Field=%s", {result, name.text});
     return result;
   };

@@ -118,6 +118,10 @@ TEST_F(SimpleSelections, NothingIsLeftOfOneThatFails) {
 
   MacroExecSMacroV(Make(u"Empty", kMacroSimpleSelection));
   EXPECT_THAT(Boxes(), ElementsAre(HasSubstr("'Empty' does not refer to any field")));
+  const uint32_t id = Make(u"Left", kMacroSimpleSelection);
+  MacroCreateMacroFldF(id, u"FROM_DATE", 10, u" ", u"From", u"", u"", 0, true);
+  MacroExecSMacroV(id);
+  EXPECT_THAT(Boxes(), ElementsAre(HasSubstr("'Left' does not refer to any field"))) << "it is in no form";
 }
 
 TEST_ON_BOTH(SimpleSelections, EveryComparisonAndKindOfValueFindsItsRows) {

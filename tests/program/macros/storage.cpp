@@ -219,6 +219,47 @@ TEST_F(MacroStorage, AStatementThatWouldComeBackCutIsNotSaved) {
   EXPECT_EQ(Stored("SELECT 1 FROM APPMACRO"), Texts());
 }
 
+TEST_ON_BOTH(MacroStorage, OneThatAsksForALostFieldTellsSoUntilTheFieldIsBack) {
+  constexpr std::pair<const char16_t*, uint32_t> kKinds[] = {
+      {u"Query", kMacroQuery}, {u"Update", kMacroUpdate}, {u"Simple", kMacroSimpleSelection}};
+  for (auto [name, type] : kKinds) {
+    const uint32_t id = Make(name, type);
+    MacroCreateMacroFldF(id, u"PRICE", 10, u" ", u"From", u"", u"LEAST", 0, true);
+    MacroCreateMacroFldF(id, u"CITY", type == kMacroSimpleSelection ? 5 : 20, u" ", u"City", u"", u"TOWN", 0,
+                         true);
+    EXPECT_EQ(MacroSaveAMacroInVltF(id, u"CUSTOMERS", kMacroScopeUser, u"ANNA"), kSuccess);
+  }
+  const auto rename_city_in = [](std::initializer_list<std::string> tables, const char* date) {
+    for (const std::string& table : tables)
+      ChangeRepository(("UPDATE " + table + " SET QUNAME='TOWN' WHERE QUNAME='CITY'").c_str());
+    ChangeRepository(("UPDATE SYSTAPP SET APPMODIF='" + std::string(date) + "'").c_str());
+  };
+  const auto rows = [] { return Stored("SELECT * FROM APPMACRO,APPMACROQUEST ORDER BY 1,2,3,4,5"); };
+  rename_city_in({"SYSTQUEST", "SYSTQUESTTXT", "APPQUEST", "APPQUESTTXT"}, "2025-01-01 00:00:00");
+  const Texts stored = rows();
+  for (const char* start : {"from the repository", "from the local copy"}) {
+    SCOPED_TRACE(start);
+    BeginAgain(u"CUSTOMERS", "BEN");
+    EXPECT_EQ(Names(), Texts());
+    BeginAgain(u"CUSTOMERS", "ANNA");
+    for (auto [name, type] : kKinds) {
+      const uint32_t id = MacroFindMacroByNameU(name);
+      EXPECT_EQ(MacroGetMacroTypeU(id), type);
+      PrgProcessActionL(id, 0);
+      EXPECT_THAT(Boxes(), ElementsAre(HasSubstr("field"))) << platform::Utf8(name);
+      MacroSetMacroDescF(id, u"Changed");
+      EXPECT_NE(MacroUpdateMacroInVltF(id), kSuccess);
+      EXPECT_EQ(rows(), stored);
+      Boxes();
+    }
+  }
+  EXPECT_EQ(MacroDelMacroFromVltF(MacroFindMacroByNameU(u"Simple")), kSuccess);
+  rename_city_in({"APPMACROQUEST"}, "2025-01-02 00:00:00");
+  BeginAgain(u"CUSTOMERS", "ANNA");
+  EXPECT_THAT(Names(), UnorderedElementsAre("Query", "Update"));
+  EXPECT_THAT(Questions(u"Update"), ElementsAre("LEAST|From||0", "TOWN|City||0"));
+}
+
 TEST_F(MacroStorage, OneWithoutAMenuIsReportedAndTheRestIsRead) {
   Saved(u"First");
   MacroSetMacroTypeF(Saved(u"Homeless"), kMacroUpdate);
