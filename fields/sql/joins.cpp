@@ -448,7 +448,12 @@ void FldShowNamesV(_VsScrnS* screen, _FldS* field) {
   run.only_names = true;
   bool has_names = false;
   for (const _FldS& other : FieldsOf(field->group)) has_names |= other.Has(kAttrNotInMainTable);
-  if (has_names) RunJoins(FldGetGrpConnectionH(field), screen, *field, true, run);
+  if (!has_names) return;
+  // What is no value yet, such as letters in a number, has no names.
+  if (FldExCnvValToDbValF(field, false, false) == kSuccess)
+    RunJoins(FldGetGrpConnectionH(field), screen, *field, true, run);
+  else
+    BlankNamesBeside(FldGetGrpConnectionH(field), screen, *field, true, run);
 }
 
 void FldGrpShowNamesV(const char16_t* name, _VsScrnS* screen) {

@@ -179,6 +179,10 @@ TEST_F(JoinedValues, OutsideTheTableStandBesideWhatIsChosenOrProposedAtOnce) {
   EXPECT_EQ(Shown(), "8|Jones|5|gold|3");
   EXPECT_EQ(FldValidValF(nullptr, nullptr, Field(u"ORD", u"CUSTOMER")), kSuccess);
   EXPECT_EQ(Shown(), "8|Jones|6|silver|20");
+  ASSERT_EQ(FldChgRawValF(nullptr, Field(u"ORD", u"CUSTOMER"), u"Jon", true, kReasonCaller), kSuccess);
+  FldShowNamesV(nullptr, Field(u"ORD", u"CUSTOMER"));
+  EXPECT_EQ(Shown(), "Jon||6|silver|20");
+  EXPECT_THAT(boxes_.TakeTexts(), testing::IsEmpty()) << "the user may still look for the number";
 
   AddField({.group = u"LINE", .name = u"LABEL", .attributes = kAttrNotInMainTable});
   SetJoin(u"LINE", u"PRODUCT",
