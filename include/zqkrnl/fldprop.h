@@ -103,7 +103,8 @@ ZQ_API ResultCode FldSetUserFlagF(_FldS* field, bool on);
 ZQ_API ResultCode FldSetValRequiredF(_FldS* field, bool required);  // false takes the user's mark away, too
 ZQ_API ResultCode FldSetSelStateF(_FldS* field, bool selectable);
 
-// A field is visible when neither the program nor the user hides it.
+// A field is visible when neither the program nor the user hides it. FldChgPrgVisibleFlagF reaches only the
+// field's own control: its prompt and the lists stay as they are.
 enum : uint32_t { kVisibleForUser = 1, kVisibleForProgram = 2 };
 ZQ_API ResultCode FldGetVisibleStateF(_FldS* field, uint32_t* visible_for);
 ZQ_API ResultCode FldChgAllVisibleFlagF(_FldS* field, uint32_t visible_for);
