@@ -376,6 +376,11 @@ ResultCode Execute(DbInstance& instance, _FVSqlS& cursor) {
   ResultCode result = Run(instance, cursor);
   // Only now is it known that the server has gone meanwhile.
   if (result && !had_work && ComeBack(*cursor.connection)) result = Run(instance, cursor);
+  // A statement that has failed is prepared anew. The idle ones may be out of date, too.
+  if (result && cursor.failure && cursor.failure->error.is_out_of_date) {
+    cursor.connection->idle.clear();
+    result = Run(instance, cursor);
+  }
   if (result) cursor.end_failure = cursor.failure;  // or the next fetch would tell of an end of the rows
   return result;
 }

@@ -64,6 +64,7 @@ struct DbError {
   std::u16string text;
   uint32_t position = 0;            // in the text that was sent, counted from 1; 0: none
   bool is_outcome_unknown = false;  // a commit was cut off
+  bool is_out_of_date = false;      // nothing but the plan, whose columns have got other types since
   DbTrouble trouble = DbTrouble::kNone;
   std::u16string names = {};  // of columns, or of a constraint, where the engine names what is refused
 };

@@ -118,6 +118,7 @@ DbError LastError(SQLSMALLINT type, void* handle) {
 
   DbError error{kSqlExecuteError, 0, std::u16string(line) + u" (state " + state_room + u")"};
   if (state.starts_with(u"23")) error.names = NamesIn(message, state);
+  error.is_out_of_date = state == u"0A000";
   for (const KnownState& known : kKnownStates) {
     if (!state.starts_with(known.state)) continue;
     error.result = known.result;

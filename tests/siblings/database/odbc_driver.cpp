@@ -387,14 +387,14 @@ TEST_F(OnServer, AConnectionWithoutWorkComesBackUnnoticed) {
 }
 
 // When a column's type has changed, the server refuses the plan that it made for the former type.
-TEST_F(OnServer, ATextWorksAgainAfterItsTableWasAltered) {
-  DbCursor kept;
-  ASSERT_EQ(kept.Open(nullptr, u"SELECT ID FROM T") | DbExecF(kept) | Run(u"SELECT ID+1 FROM T"), kSuccess);
+TEST_F(OnServer, ATextGoesOnWorkingWhenItsTableIsAltered) {
+  constexpr char16_t kText[] = u"SELECT ID FROM T";
+  DbCursor kept, closed;
+  ASSERT_EQ(kept.Open(nullptr, kText) | DbExecF(kept), kSuccess);
+  ASSERT_EQ(closed.Open(nullptr, kText) | DbExecF(closed) | Run(kText) | closed.Close(), kSuccess);
   Look(kPath, "ALTER TABLE T ALTER COLUMN ID TYPE BIGINT");
-  DbExecF(kept);
-  Run(u"SELECT ID+1 FROM T");
+  EXPECT_EQ(Run(kText), kSuccess) << "two statements of the text were idle";
   EXPECT_EQ(DbExecF(kept), kSuccess);
-  EXPECT_EQ(Run(u"SELECT ID+1 FROM T"), kSuccess);
 }
 
 // Carries what one client at a time and the server say to each other, until it is told to cut the line.
