@@ -130,7 +130,8 @@ class Cascade {
     const bool has_row = have_rows_ && HasRow(write_.instance);
     std::optional<siblings::ReadBeforeWrite> until_deleted;
     bool is_there = true;
-    if (has_row && MayLoseMaster() && !FindRowToDelete(write_, until_deleted, is_there)) return false;
+    if (has_row && MayLoseMaster() && !(FindRowToDelete(write_, until_deleted, is_there) && resume()))
+      return false;
     return (!is_there || Run(has_row, resume)) && (!has_row || write_.ExecuteDelete(cursor));
   }
   bool DeleteRow(_FVSqlS* cursor) {
@@ -169,18 +170,19 @@ class Cascade {
     const bool is_read = GinstGetChildSlotH(master, 0, slot);
     if (!has_row)
       return !is_read || write_.Take(DeleteAllRows(*GinstGetChildSlotH(master, 0, slot), write_.show, false));
+    const HeldLine line(master);
     if (!is_read &&
-        !write_.Check(cards::ReadDelayedParts(*master.card_instance, master, child.card_group, true))) {
+        !(write_.Check(cards::ReadDelayedParts(*master.card_instance, master, child.card_group, true)) &&
+          write_.Check(line.Resume()))) {
       return false;
     }
     // A handler may have refused the reading or hidden rows, and a limit may have cut it short.
     _GrpInstS* instance = GinstGetChildSlotH(master, 0, slot);
     if (!instance || !instance->all_lines_read || instance->has_hidden_rows) return DeleteUnread(child);
-    const HeldLine line(master);
-    const bool is_deleted = write_.Take(DeleteAllRows(*instance, write_.show));
-    if (is_read) return is_deleted && write_.Check(line.Resume()) && DeleteAddedRows(child);
+    const bool is_deleted = write_.Take(DeleteAllRows(*instance, write_.show)) &&
+                            write_.Check(line.Resume()) && DeleteAddedRows(child);
     // If the details stayed and the save was undone, they would hide the rows that are there then.
-    if (line.Resume() == kSuccess) GinstDelChildSlotV(master, 0, slot, false);
+    if (!is_read && line.Resume() == kSuccess) GinstDelChildSlotV(master, 0, slot, false);
     return is_deleted;
   }
 
@@ -190,12 +192,13 @@ class Cascade {
     return !IsMadeByKernel(Statements(*child.card_group, kSqlCmdDelete)) || DeleteUnread(child, true);
   }
 
+  // The rows are found by the keys of the line and its masters alone.
   bool DeleteUnread(const Child& child, bool line_by_line = false) {
-    const cards::PathShown path(write_.instance);  // a handler may have moved a master
-    if (!write_.Check(path.result())) return false;
-    if (line_by_line || !child.has_statements) return write_.Take(ReadAndDelete(*child.card_group));
-    return std::ranges::all_of(child.steps, [&](const Step& step) {
-      return write_.Take(RunDelete(step.sql, step.group, write_.show));
+    return write_.HoldPath([&] {
+      if (line_by_line || !child.has_statements) return write_.Take(ReadAndDelete(*child.card_group));
+      return std::ranges::all_of(child.steps, [&](const Step& step) {
+        return write_.Take(RunDelete(step.sql, step.group, write_.show));
+      });
     });
   }
 

@@ -303,19 +303,18 @@ bool MayReplace(Write& write, const FieldSet& fields, const std::u16string& upda
 
 bool FindRowToDelete(Write& write, std::optional<siblings::ReadBeforeWrite>& until_deleted, bool& is_there) {
   constexpr std::u16string_view kVerb = u"DELETE";
-  const HeldLine position(write.instance);
-  const cards::PathShown path(write.instance);  // a handler may have moved a master
-  if (!write.Check(path.result()) || !write.Check(position.Resume())) return false;
   until_deleted.emplace(write.sql.connection);
   siblings::DbCursor row;
   const auto open = [&](const char16_t* text) {
     return row.OpenOnGroup(write.sql.connection, text, write.instance.group, kReportNever);
   };
-  bool is_read = false;
   const std::u16string select = u"SELECT 1" + write.sql.remove.substr(kVerb.size());
-  if (!write.Report(row, ReadRow(row, *until_deleted, select, open, is_read))) return false;
-  is_there = !is_read || DbFetchF(row) != kNotFound;
-  return true;
+  return write.HoldPath([&] {
+    bool is_read = false;
+    if (!write.Report(row, ReadRow(row, *until_deleted, select, open, is_read))) return false;
+    is_there = !is_read || DbFetchF(row) != kNotFound;
+    return true;
+  });
 }
 
 }  // namespace rowsets

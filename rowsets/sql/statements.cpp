@@ -32,8 +32,7 @@ bool IsBelowItsMasters(const _GrpInstS& instance) {
 }
 
 // Runs `work` while the lines that lead to the detail stay in their fields, wherever handlers go meanwhile.
-template <class Work>
-bool OnPath(_GrpInstS& detail, Work work) {
+bool OnPath(_GrpInstS& detail, const std::function<bool()>& work) {
   if (!detail.father) return work();
   const FieldsInUse master(*detail.father, detail.father_bookmark);
   return OnPath(*detail.father, work);
@@ -83,6 +82,20 @@ bool Write::Open(siblings::DbCursor& cursor, const std::u16string& text) {
   return Check(OpenStatement(cursor, sql, text, instance, show));
 }
 
+bool Write::HoldPath(const std::function<bool()>& work) {
+  // A handler may have moved a master. On its way back, the details of the line there may have to be read,
+  // which needs the fields: nothing holds them until then.
+  const HeldLine position(instance);
+  const cards::PathShown path(instance);
+  if (!Check(path.result()) || !Check(position.Resume())) return false;
+  const FieldsInUse line(instance);
+  return OnPath(instance, [&] {
+    // A master that is left again whenever it is brought back is refused: the row may be another master's.
+    const auto check = [&] { return Check(IsBelowItsMasters(instance) ? kSuccess : kInUse); };
+    return check() && work() && check();
+  });
+}
+
 bool Write::Execute(_FVSqlS* cursor) {
   if (!cursor) return true;
   if (sql.table && !Check(sql.table->Bind(cursor))) return false;
@@ -90,20 +103,10 @@ bool Write::Execute(_FVSqlS* cursor) {
     const FieldsInUse line(instance);  // the inputs are converted, and handlers of that may go to another one
     return ExecuteAndReport(cursor);
   }
-  // A handler may have moved a master. On its way back, the details of the line there may have to be read,
-  // which needs the fields: nothing holds them until then.
-  const HeldLine position(instance);
-  const cards::PathShown path(instance);
-  if (!Check(path.result()) || !Check(position.Resume())) return false;
-  if (!deletes_all && HasMovedMaster(instance)) {
+  return HoldPath([&] {
+    if (deletes_all || !HasMovedMaster(instance)) return ExecuteAndReport(cursor);
     CountEdit(instance);
     return false;
-  }
-  const FieldsInUse line(instance);
-  return OnPath(instance, [&] {
-    // A master that is left again whenever it is brought back is refused: the row may be another master's.
-    const auto check = [&] { return Check(IsBelowItsMasters(instance) ? kSuccess : kInUse); };
-    return check() && ExecuteAndReport(cursor) && check();
   });
 }
 

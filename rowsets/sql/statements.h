@@ -1,6 +1,7 @@
 // What reading, writing and deleting share: the statements of an instance, and the work on one instance.
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "environment/windows/wait_cursor.h"
@@ -130,6 +131,10 @@ class Write {
   // row by an empty key part, which fails with kBadRecord.
   bool ExecuteDelete(_FVSqlS* cursor_or_null);
   bool ReachesNoOtherRow(_FVSqlS* cursor);
+
+  // Runs `work` while the line in the fields and those that lead to it stay there, wherever handlers go
+  // meanwhile.
+  bool HoldPath(const std::function<bool()>& work);
 
   // Raises an event. A refusal is reported and becomes the status.
   bool Raise(uint32_t event, const void* argument = nullptr);

@@ -1,6 +1,8 @@
 #include <random>
 
+#include "rowsets/cards/card.h"
 #include "rowsets/sql/conditions.h"
+#include "siblings/scripts.h"
 #include "tests/rowsets/with_trees.h"
 #include "tests/support/database_witness.h"
 
@@ -234,6 +236,42 @@ TEST_ON_BOTH(DeletingRows, WhatOthersHaveAddedMeanwhileGoesWithItsMaster) {
                   Run(u"DELETE FROM ORDERS WHERE ORDNO=3") | DbConnCommitF(connection_),
               kSuccess);
     CardInstDelCardInstF(order);
+  }
+}
+
+TEST_ON_BOTH(DeletingRows, NoOtherLineLosesDetailsToAHandlerWhoLooksAtItMeanwhile) {
+  StartOrders();
+  siblings::SptEnableEventV(kEventFldValueToDb, true);
+  _DbConnectS* other = Connect(u"OTHER");
+  const uint32_t in_place = kBound | kGinstKeepsDeletedLines;
+  const struct {
+    uint32_t moment, optimization, options;
+  } kWays[] = {{kEventBeforeRowDelete, kDeleteLineByLine, kBound},
+               {kEventBeforeRowDelete, kDeleteLineByLine, in_place},
+               {kEventFldValueToDb, kDeleteByStatement, kBound}};
+  for (const auto& way : kWays) {
+    SCOPED_TRACE(&way - kWays);
+    CardDefSetDeleteOptimizationF(card_, way.optimization);
+    line_->settings.options = way.options;
+    _CardInstS* order = ReadOrder(u"1");
+    _GrpInstS* lines = LinesOf(order);
+    Delete(lines, 2);
+    ASSERT_EQ(Run(u"INSERT INTO SHIPMENTS VALUES(1,1,3,'50'),(1,2,3,'60')", other) | DbConnCommitF(other),
+              kSuccess);
+    on_event_ = [&](uint32_t event, void*, void*) {
+      if (event == way.moment) Select(lines, 1);
+      return 0;
+    };
+    EXPECT_EQ(CardInstUpdateCardToDbF(order, false), kSuccess);
+    on_event_ = nullptr;
+    EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM SHIPMENTS WHERE ORDNO=1 AND POS=1"), u"2");
+    EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM NOTES WHERE ORDNO=1 AND POS=1"), u"1");
+    EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM SHIPMENTS WHERE ORDNO=1 AND POS=2"), u"0");
+    EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM NOTES WHERE ORDNO=1 AND POS=2"), u"0");
+    CardInstDelCardInstF(order);
+    ASSERT_EQ(DbConnRollbackF(connection_) | Run(u"DELETE FROM SHIPMENTS WHERE SEQ=3", other) |
+                  DbConnCommitF(other),
+              kSuccess);
   }
 }
 
