@@ -236,9 +236,11 @@ void NoteDeletion(_GrpInstS& instance) {
 }
 
 bool DeleteLine(Write& write, Cascade& cascade, _FVSqlS* cursor) {
+  std::optional<LinesInWrite> line(std::in_place, write.instance, CurrentBookmark(write.instance));
   if (!write.RaiseOnLine(kEventBeforeRowDelete, nullptr) || !ReturnToKeyOfRow(write) ||
       !cascade.DeleteRow(cursor))
     return false;
+  line.reset();
   NoteDeletion(write.instance);
   return write.Raise(kEventAfterRowDelete);
 }
@@ -262,8 +264,10 @@ bool DeleteListEntry(Write& write, Cascade& cascade, _FVSqlS* cursor, uint32_t e
   const auto resume = [&] {  // a handler who has deleted the last line leaves blank fields
     return (list.IsActive() && list.current_line == 0 && list.rowset->changes == changes) || load();
   };
+  std::optional<LinesInWrite> lines(std::in_place, list, 0);
   if (!load() || !write.Raise(kEventBeforeRowDelete, values) || !resume()) return false;
   if (!cascade.DeleteRow(cursor, resume)) return false;
+  lines.reset();
   if (list.sent) list.sent->deletions = entry;
   return write.Raise(kEventAfterRowDelete, values);
 }

@@ -58,6 +58,19 @@ ResultCode OpenStatement(siblings::DbCursor& cursor, const Statements& sql, cons
   return result ? AddConnectionError({sql.connection, &instance}, result) : kSuccess;
 }
 
+bool LinesInWrite::AreIn(const _GrpInstS& instance, uint64_t line) {
+  const auto is_in = [](const _GrpInstS* detail, uint64_t own, const _GrpInstS* top, uint64_t wanted) {
+    for (; detail && detail != top; detail = detail->father) own = detail->father_bookmark;
+    return detail && (own == 0 || wanted == 0 || own == wanted);
+  };
+  for (const LinesInWrite* each = innermost_; each; each = each->outer_) {
+    const _GrpInstS* inserted = each->instance_.Get();
+    if (is_in(inserted, each->line_, &instance, line) || is_in(&instance, line, inserted, each->line_))
+      return true;
+  }
+  return false;
+}
+
 bool Write::Take(const Outcome& other) {
   if (!outcome.status) outcome = other;
   if (!outcome.status && !living) outcome = Outcome::Failure(kBadHandle);
@@ -184,6 +197,9 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
   const auto run = [&] {
     if (!IsInstance(instance)) return Outcome::Failure(kBadHandle);
     if (!instance->card_group) return Outcome::Failure(kBadParameter);
+    // A handler can't write once more what is being written: both writes would insert it.
+    if (LinesInWrite::AreIn(*instance, events.of_line ? CurrentBookmark(*instance) : 0))
+      return Outcome::Failure(kInUse);
     const DatabaseCall call;
     const InstanceRef living(instance);
     if (ResultCode result = SettleEarlierSave(*instance)) return Outcome::Failure(result);

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <string>
+#include <utility>
 
 #include "environment/windows/wait_cursor.h"
 #include "fields/values/unshown_values.h"
@@ -97,6 +98,25 @@ struct Outcome {
   static Outcome Failure(ResultCode code) { return {code, code}; }
 
   ResultCode status = kSuccess, result = kSuccess;
+};
+
+// Stands for lines that nobody else may write up to the end of the scope: they are inserted with all below
+// them, or about to be deleted.
+class LinesInWrite {
+ public:
+  // The line is named by its bookmark; 0 stands for all lines, and for a record.
+  LinesInWrite(_GrpInstS& instance, uint64_t line)
+      : instance_(instance), line_(line), outer_(std::exchange(innermost_, this)) {}
+  ~LinesInWrite() { innermost_ = outer_; }
+  LinesInWrite(const LinesInWrite&) = delete;
+  // Returns whether a write of that line and all below it would reach any of them.
+  static bool AreIn(const _GrpInstS& instance, uint64_t line);
+
+ private:
+  static inline thread_local const LinesInWrite* innermost_ = nullptr;
+  const InstanceRef instance_;
+  const uint64_t line_;
+  const LinesInWrite* const outer_;
 };
 
 // The writing of one instance. Each step returns whether the work goes on, and keeps the first failure. A

@@ -116,7 +116,10 @@ struct Cursors {
 };
 
 // Notes, after a statement has run, that it has written what the fields hold.
-void NoteSentValues(_GrpInstS& instance) {
+void NoteSentValues(Write& write) {
+  _GrpInstS& instance = write.instance;
+  // A handler who has saved other lines of the card has reset this save: what is written now begins another.
+  if (write.sql.bind_masters && !instance.AwaitsReset()) AwaitReset(instance);
   for (_FldS& field : FieldsOf(instance.group)) {
     if (field.stored.mark() != RowMark::kInRow) field.stored.Send();
   }
@@ -124,7 +127,7 @@ void NoteSentValues(_GrpInstS& instance) {
 }
 bool ExecuteUpdate(Write& write, _FVSqlS* cursor, const std::u16string& text) {
   if (!write.ExecuteUpdate(cursor, text)) return false;
-  NoteSentValues(write.instance);
+  NoteSentValues(write);
   return true;
 }
 
@@ -397,13 +400,14 @@ bool HasKey(Write& write) {
 bool InsertLine(Write& write, Cursors& cursors, bool read_delayed, bool is_announced = false) {
   _FVSqlS* cursor = cursors.insert;
   _GrpInstS& instance = write.instance;
+  std::optional<LinesInWrite> line(std::in_place, instance, CurrentBookmark(instance));
   if (!Stamp(write, kStampForInsert, kAttrStampOnInsert)) return false;
   if (cursor && !NumberFields(write, true)) return false;
   if (!is_announced && !write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance))) return false;
   if (cursor && !(MayCutTexts(write) && ConvertValues(write) && write.Execute(cursor) &&
                   NumberFields(write, false) && HasKey(write)))
     return false;
-  NoteSentValues(instance);
+  NoteSentValues(write);
   RememberKey(instance);
   if (!write.Check(Reselect(write.living))) return false;
   NoteRow(instance);
@@ -411,7 +415,9 @@ bool InsertLine(Write& write, Cursors& cursors, bool read_delayed, bool is_annou
       !write.Check(cards::ReadDelayedParts(*instance.card_instance, instance, nullptr, false))) {
     return false;
   }
-  return WriteChildren(write, InsertCardGroup) && EndInsertion(write, cursors);
+  if (!WriteChildren(write, InsertCardGroup)) return false;
+  line.reset();
+  return EndInsertion(write, cursors);
 }
 
 // Lines that only wait for the user to type are never inserted: the current one, and those that handlers add
@@ -597,6 +603,7 @@ ResultCode ForScripts(const Outcome& outcome) {
 // handlers have given it. If not, the record gets no row, and forgets what else they have written.
 bool GetMissingAnswers(Write& write) {
   _GrpInstS& record = write.instance;
+  const LinesInWrite line(record, 0);
   std::vector<KeptValue> former;
   for (_FldS& field : FieldsOf(record.group, kSkipOutOfLine)) former.emplace_back(field);
   if (!write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(record))) return false;
@@ -630,6 +637,7 @@ Outcome InsertLines(_GrpInstS& instance, const Statements& sql, bool show) {
     if (instance.AwaitsReset() && (instance.IsHorizontal() || (instance.father && is_wanted_record)))
       CountAsNew(instance);
     if (instance.IsHorizontal()) {
+      const LinesInWrite lines(instance, 0);
       write.ForLines(is_wanted, insert);
     } else if (is_wanted_record) {
       InsertLine(write, cursors, false, is_announced);

@@ -1,5 +1,6 @@
 #include <set>
 
+#include "rowsets/cards/card.h"
 #include "siblings/scripts.h"
 #include "tests/rowsets/with_trees.h"
 #include "tests/support/database_witness.h"
@@ -210,6 +211,65 @@ TEST_F(WritingLines, EachLineIsWrittenWhereverHandlersGoWhileItComesIntoTheField
       EXPECT_FALSE(GinstIsGInstOrChildModifiedB(CardInstGetRootGInstH(order)));
     }
   }
+}
+
+// Both saves would insert it.
+TEST_F(WritingLines, AHandlerCannotSaveWhatIsBeingInsertedButAllElseOfTheCard) {
+  line_->settings.options |= kGinstKeepsDeletedLines;  // so that each can be saved alone
+  std::vector<std::string> items = {"pen", "ink"};
+  for (const uint32_t moment :
+       {kEventBeforeRowUpdate, kEventAfterRowUpdate, kEventBeforeRowInsert, kEventAfterRowInsert}) {
+    for (const bool is_of_detail : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "at " << moment << (is_of_detail ? " of a detail" : ""));
+      _CardInstS* order = ReadOrder(u"1");
+      _GrpInstS *root = CardInstGetRootGInstH(order), *lines = LinesOf(order);
+      Edit(Child(lines, ship_, 1), 1, Number(items.size()).c_str());
+      Edit(lines, 1, Number(items.size()).c_str());
+      items[0] = std::to_string(items.size());
+      Append(lines, Number(items.size() + 1).c_str(), u"nib");
+      Append(Child(lines, ship_), u"1", u"9");
+      items.push_back("nib");
+      const bool is_inserted =
+          moment == kEventBeforeRowInsert || (moment == kEventAfterRowInsert && is_of_detail);
+      bool is_done = false;
+      on_event_ = [&](uint32_t event, void* object, void*) {
+        if (event != moment || (object == Child(lines, ship_)) != is_of_detail || is_done) return 0;
+        is_done = true;
+        const ResultCode expected = is_inserted ? kInUse : kSuccess;
+        EXPECT_EQ(GinstUpdateCardLineF(lines, nullptr, false), expected);
+        for (_GrpInstS* each : {Child(lines, ship_), lines, root})
+          EXPECT_EQ(GinstUpdateCardF(each, nullptr, false), expected);
+        Select(lines, 1);
+        EXPECT_EQ(GinstUpdateCardLineF(lines, nullptr, false), kSuccess);
+        EXPECT_EQ(GinstUpdateCardF(Child(root, bill_), nullptr, false), kSuccess);
+        return 0;
+      };
+      EXPECT_EQ(Save(order), kSuccess);
+      on_event_ = nullptr;
+      EXPECT_TRUE(is_done);
+      EXPECT_EQ(Save(order), kSuccess);
+      EXPECT_EQ(Rows("SELECT ITEM FROM LINES WHERE ORDNO=1 ORDER BY POS"), items);
+    }
+  }
+}
+
+TEST_F(WritingLines, AHandlerCanSaveANewRecordOnceMoreWhenAllOfItIsInserted) {
+  _CardInstS* order = ReadOrder(u"1");
+  _GrpInstS* root = CardInstGetRootGInstH(order);
+  ASSERT_EQ(GinstSelGInstF(root), kSuccess);
+  Type(u"ORD", u"NO", u"7");
+  uint32_t events = 0;
+  on_event_ = [&](uint32_t event, void* object, void*) {
+    if (event != kEventAfterRowInsert || object != root) return 0;
+    ++events;
+    Type(u"ORD", u"NAME", u"sum");
+    EXPECT_EQ(Save(order), kSuccess);
+    return 0;
+  };
+  EXPECT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
+  EXPECT_EQ(events, 1u);
+  EXPECT_THAT(Rows("SELECT NAME,ITEM FROM ORDERS JOIN LINES USING(ORDNO) WHERE ORDNO=7 ORDER BY POS"),
+              ElementsAre("sum|pen", "sum|ink"));
 }
 
 TEST_F(WritingLines, DetailsAreWrittenBelowTheirMasterWhenAHandlerGoesToAnother) {
