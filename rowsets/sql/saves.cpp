@@ -368,6 +368,7 @@ void NoteLine(_GrpInstS& instance) {
 
 void NoteWrittenLine(_GrpInstS& instance) {
   if (!instance.sent) return;
+  NoteWork(instance);
   Save::Line& line = CurrentLineOf(instance, *instance.sent);
   line.is_written = true;
   line.has_later_values = false;
@@ -470,7 +471,8 @@ void ReturnToUnsaved(_GrpInstS& top) {
   const bool has_setback = std::exchange(top.known_setbacks, setbacks) != setbacks;
   if (!has_setback && ShareConnection(top)) return;
   const InstanceRef living(top);
-  const bool keeps_sent = !has_setback || (top.sent && top.sent->work && !top.sent->work->is_lost);
+  // A save without work has nothing to lose.
+  const bool keeps_sent = !has_setback || (top.sent && !(top.sent->work && top.sent->work->is_lost));
   if (!keeps_sent) ForgetSent(top);
   bool lacks_rows = false;  // in another database than its master, which has committed
   const size_t saves = top.unsettled_saves.size();

@@ -119,6 +119,36 @@ TEST_F(WrittenColumns, AreSentAgainAsFarAsARollbackToASavepointGoes) {
   EXPECT_THAT(OrderLines(), ElementsAre("pen||", "ink||", "5||", "6||", "7||", "8||"));
 }
 
+TEST_F(WrittenColumns, StaySavedWhenAHandlerHasTriedSomethingBehindASavepointOfHis) {
+  for (const char16_t* item : {u"5", u"6"}) Append(LinesOf(order_), item, item);
+  on_event_ = [&](uint32_t event, void*, void*) -> uint64_t {
+    if (event != kEventAfterRowInsert) return 0;
+    EXPECT_EQ(Run(u"SAVEPOINT A") | Run(u"UPDATE LINES SET ITEM='?'") | Run(u"ROLLBACK TO A"), kSuccess);
+    EXPECT_TRUE(CardInstIsModifiedB(order_));
+    return 0;
+  };
+  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+  on_event_ = nullptr;
+  EXPECT_FALSE(CardInstIsModifiedB(order_));
+  EXPECT_THAT(OrderLines(), ElementsAre("pen||", "ink||", "5||", "6||"));
+}
+
+TEST_F(WrittenColumns, AreNotSavedWhenAHandlerTakesTheirRowBackToASavepoint) {
+  Append(LinesOf(order_), u"5", u"5");
+  on_event_ = [&](uint32_t event, void*, void*) -> uint64_t {
+    if (event == kEventBeforeRowInsert) return Run(u"SAVEPOINT A");
+    if (event != kEventAfterRowInsert) return 0;
+    EXPECT_EQ(Run(u"ROLLBACK TO A"), kSuccess);
+    EXPECT_TRUE(CardInstIsModifiedB(order_));
+    return 0;
+  };
+  EXPECT_EQ(CardInstUpdateCardToDbF(order_, false), kBadRecord);
+  on_event_ = nullptr;
+  ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+  EXPECT_THAT(OrderLines(), ElementsAre("pen||", "ink||", "5||"));
+}
+
 TEST_ON_BOTH(WrittenColumns, AreSavedWhenAHostHasCommittedThemWithATextOfItsOwn) {
   Append(LinesOf(order_), u"5", u"nib");
   ASSERT_EQ(CardInstUpdateCardToDbF(order_, false) | Run(u"COMMIT"), kSuccess);
