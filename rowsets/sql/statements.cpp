@@ -38,6 +38,14 @@ bool OnPath(_GrpInstS& detail, const std::function<bool()>& work) {
   return OnPath(*detail.father, work);
 }
 
+// Counts the lost transactions of all databases in which the instance and its details lie.
+uint64_t CountLostWorks(const _GrpInstS& top) {
+  uint64_t works = 0;
+  for (const _CardGrpS& card_group : cards::TreeOf(top.card_group))
+    works += siblings::CountLostWorks(card_group.connection ? card_group.connection : DbDataConnH());
+  return works;
+}
+
 }  // namespace
 
 Statements::Statements(const _CardGrpS& card_group, uint32_t mask)
@@ -214,7 +222,7 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
     };
     const cards::PathShown path(*instance);
     if (!write.Check(path.result()) || !raise(events.before)) return write.outcome;
-    const uint64_t lost_works = siblings::CountLostWorks(none.connection);
+    const uint64_t lost_works = CountLostWorks(*instance);
     const cards::PathShown path_again(*instance);  // the handler may have moved a master
     const bool is_whole = write.Check(path_again.result()) && write.Take(work(*instance, show));
     // It awaits its reset also when only its details had changed, or nothing.
@@ -223,7 +231,7 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
     siblings::VarSetErrCodeV(write.outcome.status);
     if (!write.outcome.status) raise(events.after);
     // A handler may have taken back what was written before.
-    if (!write.outcome.status && siblings::CountLostWorks(none.connection) != lost_works)
+    if (!write.outcome.status && CountLostWorks(*instance) != lost_works)
       write.Report(nullptr, kSqlExecuteError);
     // The caller rolls back, and what is edited then has no rows of this write.
     if (write.outcome.status && write.living) ForgetSentTree(*instance);

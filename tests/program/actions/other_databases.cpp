@@ -156,6 +156,21 @@ TEST_ON_BOTH(OtherDatabase, TellsWhatIsStoredWhenOneCommitFails) {
   EXPECT_THAT(Stored(), ElementsAre("1|Ida", "2|Tom", "1|jug", "1|ink", "2|cup"));
 }
 
+TEST_ON_BOTH(OtherDatabase, IsSavedWithTheSecondSaveWhenItsWorkWasLostDuringTheFirst) {
+  const auto no_questions = on_event_;
+  on_event_ = [&](uint32_t event, void* object, uint64_t& answer) {
+    no_questions(event, object, answer);
+    if (event == kEventAfterCardUpdate) DbConnRollbackF(other_);
+  };
+  Edit(u"Eve", u"mug");
+  EXPECT_EQ(Do(kActUpdateRecord), kSqlExecuteError);
+  EXPECT_EQ(boxes_.TakeTexts().size(), 1u);
+  on_event_ = no_questions;
+  EXPECT_EQ(Do(kActUpdateRecord), kSuccess);
+  PrgOnTimerV(nullptr, kCommitTimer);
+  EXPECT_THAT(Stored(), ElementsAre("1|Eve", "2|Tom", "1|mug", "1|ink", "2|cup"));
+}
+
 TEST_ON_BOTH(OtherDatabase, GetsAllThatBelongsToACopyWithTheSecondSave) {
   Type(u"V", u"NO", u"7");
   ASSERT_EQ(Do(kActInsertRecord), kSuccess);
