@@ -117,6 +117,9 @@ class SqliteDriver final : public Driver {
 
   // Keeps the engine's last error and returns what it means, or `otherwise` where it means nothing special.
   ResultCode Refuse(ResultCode otherwise = kSqlExecuteError);
+  // Is called when a statement has run that writes, with the table of an INSERT. Its triggers may have
+  // inserted other rows there.
+  void KeepOwnRow(const std::string& insert_table);
 
  private:
   static constexpr uint32_t kCapabilities = kDbRowIds | kDbKeptCursors | kDbIndicatorKeys | kDbAutoIncrement;
@@ -125,6 +128,7 @@ class SqliteDriver final : public Driver {
   struct LastRow {
     std::string table;
     int64_t id;
+    bool is_new = false;  // whether the statement that runs has inserted it
   };
 
   static int Wait(void* driver, int tries);
@@ -132,7 +136,7 @@ class SqliteDriver final : public Driver {
   static void RowChanged(void* driver, int operation, const char*, const char* table, sqlite3_int64 id);
 
   bool HasOpenReferences() const;
-  bool MakeRoomForLastRow(const char* table);
+  bool MakeRoomForLastRow(const char* table, bool is_own);
   ResultCode SetUp(const DriverParameters& parameters);
   ResultCode SecureCommits();
   ResultCode RefuseMovedFile();
@@ -142,6 +146,7 @@ class SqliteDriver final : public Driver {
   std::unique_ptr<sqlite3, DatabaseEnd> database_;
   std::string path_;
   std::vector<LastRow> last_rows_;  // the table that changed last stands in front
+  std::string insert_table_;        // of the statement that is being prepared
   std::chrono::milliseconds most_wait_{};
   std::chrono::steady_clock::time_point wait_end_;
   int64_t last_commit_ = 0;            // the time of the last one that Wait has seen
@@ -168,9 +173,11 @@ std::vector<std::string> ExpressionsIn(const SqlText& text) {
 
 class SqliteStatement final : public DriverStatement {
  public:
-  SqliteStatement(SqliteDriver& driver, StatementHandle statement, const SqlText& text)
+  SqliteStatement(SqliteDriver& driver, StatementHandle statement, const SqlText& text,
+                  std::string insert_table)
       : driver_(driver),
         statement_(std::move(statement)),
+        insert_table_(std::move(insert_table)),
         patterns_(text.Patterns()),
         expressions_(ExpressionsIn(text)),
         columns_(static_cast<uint32_t>(sqlite3_column_count(statement_.get()))),
@@ -201,6 +208,7 @@ class SqliteStatement final : public DriverStatement {
  private:
   SqliteDriver& driver_;
   StatementHandle statement_;
+  const std::string insert_table_;              // empty unless it is an INSERT
   const std::vector<uint32_t> patterns_;        // inputs that LIKE was given
   const std::vector<std::string> expressions_;  // each names its column; empty where another name does
   uint32_t columns_;
@@ -420,10 +428,10 @@ ResultCode SqliteDriver::Begin() {
 // Allows or refuses what a statement does: the engine asks for each such thing while it prepares the
 // statement. ATTACH is refused.
 int SqliteDriver::Authorize(void* driver, int action, const char* table, const char*, const char*,
-                            const char*) {
+                            const char* trigger) {
   if (action == SQLITE_ATTACH) return SQLITE_DENY;
   if (action != SQLITE_INSERT) return SQLITE_OK;
-  return static_cast<SqliteDriver*>(driver)->MakeRoomForLastRow(table) ? SQLITE_OK : SQLITE_DENY;
+  return static_cast<SqliteDriver*>(driver)->MakeRoomForLastRow(table, !trigger) ? SQLITE_OK : SQLITE_DENY;
 }
 
 // ---- Statements
@@ -432,6 +440,7 @@ std::unique_ptr<DriverStatement> SqliteDriver::Prepare(const SqlText& text) {
   std::string utf8 = platform::Utf8(text.Sent());
   sqlite3_stmt* prepared = nullptr;
   const char* rest = nullptr;
+  insert_table_.clear();
   int result = sqlite3_prepare_v3(database_.get(), utf8.c_str(), static_cast<int>(utf8.size()) + 1,
                                   SQLITE_PREPARE_PERSISTENT, &prepared, &rest);
   StatementHandle statement(prepared);
@@ -452,7 +461,7 @@ std::unique_ptr<DriverStatement> SqliteDriver::Prepare(const SqlText& text) {
     error_.position = PlaceOf(utf8, static_cast<size_t>(rest - utf8.c_str()));
     return nullptr;
   }
-  return std::make_unique<SqliteStatement>(*this, std::move(statement), text);
+  return std::make_unique<SqliteStatement>(*this, std::move(statement), text, insert_table_);
 }
 
 ResultCode SqliteStatement::Bind(uint32_t input, const DbValue& value) {
@@ -490,6 +499,7 @@ ResultCode SqliteStatement::Bind(uint32_t input, const DbValue& value) {
 
 ResultCode SqliteStatement::Step() {
   int result = sqlite3_step(statement_.get());
+  if (writes_ && result != SQLITE_ROW) driver_.KeepOwnRow(insert_table_);
   if (result == SQLITE_ROW) return kSuccess;
   if (result == SQLITE_DONE) return kNotFound;
   return driver_.Refuse();
@@ -526,8 +536,10 @@ void SqliteStatement::ReadRow(DbValue* values) {
 // ---- Row identifiers and counters
 
 // Makes room when an INSERT is prepared, which can still be refused: RowChanged has no way to fail.
-bool SqliteDriver::MakeRoomForLastRow(const char* table) {
+bool SqliteDriver::MakeRoomForLastRow(const char* table, bool is_own) {
   try {
+    // A spatial index that a trigger fills prepares statements of its own meanwhile.
+    if (is_own && insert_table_.empty()) insert_table_ = table;
     if (std::ranges::find(last_rows_, table, &LastRow::table) == last_rows_.end())
       last_rows_.push_back({table, 0});
     return true;
@@ -543,6 +555,17 @@ void SqliteDriver::RowChanged(void* driver, int operation, const char*, const ch
   if (known == rows.end()) return;
   if (known != rows.begin()) std::iter_swap(rows.begin(), known);
   rows.front().id = id;
+  rows.front().is_new = true;
+}
+
+void SqliteDriver::KeepOwnRow(const std::string& insert_table) {
+  // A trigger may have put another row in the place of the statement's own.
+  const bool has_own_row = sqlite3_changes64(database_.get()) > 0;
+  for (LastRow& row : last_rows_) {
+    if (row.is_new && has_own_row && row.table == insert_table)
+      row.id = sqlite3_last_insert_rowid(database_.get());
+    row.is_new = false;
+  }
 }
 
 // Views have no row identifiers, nor have tables that are made WITHOUT ROWID. A column of that name doesn't

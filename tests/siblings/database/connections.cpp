@@ -317,9 +317,33 @@ TEST_F(Connections, KnowTheRowInsertedLastIntoATable) {
   ASSERT_EQ(Run(u"INSERT INTO CHILD VALUES(5)"), 0u);
   for (const char16_t* name : {u"t", u"main.T", u"main.\"T\""}) EXPECT_EQ(last_row(name, 18), u"1234567");
   EXPECT_EQ(last_row(nullptr, 18), u"1");
+
+  // A trigger makes a counter-booking.
+  ASSERT_EQ(Run(u"CREATE TABLE BOOKINGS(ID INTEGER PRIMARY KEY, A)") |
+                Run(u"CREATE TRIGGER COUNTER AFTER INSERT ON BOOKINGS WHEN NEW.A>0 BEGIN "
+                    u"INSERT INTO BOOKINGS(A) VALUES(-NEW.A); END") |
+                Run(u"INSERT INTO BOOKINGS(A) VALUES(5)"),
+            0u);
+  EXPECT_EQ(last_row(u"BOOKINGS", 18), u"1");
+  // Another one puts a row of its own in the place of the new one.
+  ASSERT_EQ(Run(u"CREATE TRIGGER OTHER BEFORE INSERT ON BOOKINGS WHEN NEW.A=0 BEGIN "
+                u"INSERT INTO BOOKINGS(A) VALUES(-1); SELECT RAISE(IGNORE); END") |
+                Run(u"INSERT INTO BOOKINGS(A) VALUES(0)"),
+            0u);
+  EXPECT_EQ(last_row(u"BOOKINGS", 18), u"3");
   EXPECT_EQ(last_row(u"T", 6), u"");  // the buffer is too short
   DbTest().connections[connection_].hides_row_ids = true;
   EXPECT_EQ(last_row(u"T", 18), u"");
+
+  // A new connection sets up the index while it prepares the first INSERT.
+  ASSERT_EQ(Run(u"CREATE VIRTUAL TABLE PLACES USING RTREE(ID,A,B)") |
+                Run(u"CREATE TRIGGER PLACE AFTER INSERT ON BOOKINGS BEGIN "
+                    u"INSERT INTO PLACES VALUES(NEW.ID,1,2); END") |
+                DbConnCommitF(connection_),
+            0u);
+  connection_ = Connect(u"OTHER");
+  ASSERT_EQ(Run(u"INSERT INTO BOOKINGS(ID,A) VALUES(50,5)", connection_), 0u);
+  EXPECT_EQ(last_row(u"BOOKINGS", 18), u"50");
 }
 
 // ---- The end of a data instance, and of the process
