@@ -64,7 +64,7 @@ ZQ_API ResultCode GinstReadChildrenF(_GrpInstS* instance);
 // are kMissingArgument, unless the application's own statement names one of its fields after WHERE.
 
 // These write with the statements of the instance's card group, and return kBadParameter without one.
-// `status` may be null. A line of a list whose row is not found because a part of its key is empty returns
+// `status` may be null. A line whose row is gone, or is not found because a part of its key is empty, returns
 // kBadRecord. While a line is inserted or deleted with all below it, a handler can't write it, what lies
 // below it, or all lines of its list or of a master, which returns kInUse.
 ZQ_API ResultCode GinstInsertCardF(_GrpInstS* instance, ResultCode* status, bool show_errors);  // all lines

@@ -83,6 +83,7 @@ class RecordWrite {
  private:
   const uint32_t outer_ = Program().record_writes;
   const WaitCursor wait_;
+  const rowsets::OwnReportOfMissingRows own_report_;
 };
 
 void SetPendingChange(const RecordChange& change) {

@@ -169,6 +169,17 @@ ResultCode AddConnectionError(const ErrorSource& source, ResultCode code) {
   return code;
 }
 
+void ReportMissingRow(_GrpInstS* instance, bool show) {
+  constexpr TwoLanguages kRowIsGone = {
+      u"Rien n'est enregistré : la fiche ou une de ses lignes est introuvable, quelqu'un l'a peut-être "
+      u"supprimée. Relisez la fiche, et refaites vos modifications.",
+      u"Nothing is saved: the record or one of its lines is not found any more, somebody may have deleted "
+      u"it. Read the record again, and make your changes anew."};
+  if (OwnReportOfMissingRows::IsWanted()) return;
+  AddDbError({.instance = instance}, kBadRecord, kRowIsGone.Now());
+  if (show) ShowText(kRowIsGone.Now(), nullptr, kIconExclamation, {});
+}
+
 ResultCode ReportSqlError(const ErrorSource& source, ResultCode code, bool show) {
   const char16_t* atom = AtomOf(code);
   const bool is_worded = code == kProgrammerRefused || IsWorded(code);

@@ -238,6 +238,7 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
     return write.outcome;
   };
   const Outcome outcome = run();
+  if (outcome.result == kBadRecord) ReportMissingRow(instance, show);
   if (status) *status = outcome.status;
   return outcome.result;
 }

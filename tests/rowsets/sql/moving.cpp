@@ -297,7 +297,9 @@ TEST_ON_BOTH(MovedRows, ARowThatIsGoneIsToldUnlessItWasToBeDeleted) {
   ASSERT_EQ(Run(u"DELETE FROM SHIPMENTS") | Run(u"DELETE FROM NOTES") | Run(u"DELETE FROM LINES") |
                 DbConnCommitF(connection_),
             kSuccess);
-  EXPECT_EQ(Save(order), kBadRecord);
+  EXPECT_EQ(CardInstUpdateCardToDbF(order, true), kBadRecord);
+  EXPECT_THAT(boxes_.TakeTexts(), ElementsAre(testing::HasSubstr("not found any more")));
+  EXPECT_EQ(PrgGetErrorListH()->CountU(), 1u);
   EXPECT_EQ(Value(u"LINE", u"ITEM"), "oil");
   Type(u"LINE", u"POS", u"8");
   EXPECT_EQ(Save(order), kBadRecord);
