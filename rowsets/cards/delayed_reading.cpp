@@ -9,6 +9,7 @@
 #include "rowsets/cards/registry.h"
 #include "rowsets/documents/documents.h"
 #include "rowsets/lines/visiting.h"
+#include "rowsets/sql/saves.h"
 #include "rowsets/sql/sql.h"
 #include "rowsets/sql/statements.h"
 #include "zqkrnl/db.h"
@@ -147,6 +148,26 @@ ResultCode CheckRowIsThere(const InstanceRef& master) {
   return result ? result : DbFetchF(row);
 }
 
+// Selects the key copy. Since the card was read, its root may have got another record, such as that of a
+// document or of another card: the key copy gets that record first, under the key of its row.
+ResultCode SelectKeyCopy(_CardInstS& card) {
+  const InstanceRef root(card.root), key_copy(card.key_copy);
+  if (ResultCode result = GinstSelGInstF(card.key_copy)) return result;
+  if (!root || !key_copy) return kBadHandle;
+  const LineKey key = KeyOfRow(*root.Get()).value_or(OldKeyOf(*root.Get()));  // blank for a new record
+  if (key.db_values.empty() || !HoldsOtherKey(*key_copy.Get(), key)) return kSuccess;
+  const SuppressedLineEvents no_line_changes(*key_copy.Get());
+  const FieldsInUse held(*key_copy.Get());
+  LineHeader ignored;
+  if (ResultCode result = VinstExReadLineF(root.Get()->Storage(), root.Get()->StoredLine(), ignored, false)) {
+    return result;
+  }
+  FldGrpSetPrimKeyValFromBufF(root.Get()->GroupName(), key.db_values.data(), true);
+  const ResultCode result = held.Resume();
+  if (!result) PutWholesOfKey(*root.Get()->group, key.wholes);
+  return result;
+}
+
 // Makes the instance of one card group below the current line, and reads its lines. When the master's row is
 // gone, nobody can tell which details it had: they stay unread, and this returns kNotFound.
 ResultCode ReadNewChild(_GrpInstS& father, _CardGrpS& card_group) {
@@ -156,8 +177,8 @@ ResultCode ReadNewChild(_GrpInstS& father, _CardGrpS& card_group) {
   // A line without a row has no details to read. The SELECT might find some all the same, by the key of the
   // line before, which the fields may still hold.
   if (master && father.IsDbBound() && !HasRow(father)) return kSuccess;
-  _GrpInstS* key_copy = child.Get()->card_instance->key_copy;
-  ResultCode result = key_copy ? GinstSelGInstF(key_copy) : kSuccess;
+  _CardInstS& card = *child.Get()->card_instance;
+  ResultCode result = card.key_copy ? SelectKeyCopy(card) : kSuccess;
   if (result == kSuccess) result = child ? rowsets::ReadDelayedChild(child.Get()) : kBadHandle;
   if (result == kSuccess) result = CheckRowIsThere(master);
   if (result != kSuccess && child) GinstDeleteTreeF(*child.Get(), false, true);  // so that it is read anew
@@ -260,6 +281,8 @@ ResultCode cards::ReadDelayedParts(_CardInstS& card, _GrpInstS& instance, _CardG
   const _DelayReadInfoS info = {&instance, only, first_level};
   const uint64_t line = CurrentBookmark(instance);
   if (PrgTriggerEventUl(kEventBeforeDelayedRead, &info, nullptr) != 0) return kSuccess;
+  // A rollback may have given the masters' rows their former keys back.
+  if (living && card.root) rowsets::ReturnToUnsaved(*card.root);
   PutLineBack(living.Get(), line);
   if (!living || !instance.HasCurrentLine()) return living.Check();
 

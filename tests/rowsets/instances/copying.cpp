@@ -44,6 +44,40 @@ TEST_F(Copies, ATreeGetsAnIndependentTwin) {
   EXPECT_EQ(Describe(free_list), "*quill | ink | +nib");
 }
 
+TEST_F(Copies, TheDelayedDetailsOfACopyAreThoseOfTheCopiedRecord) {
+  StartOrders();
+  _CardInstS* source = ReadOrder(u"2");
+  for (_CardInstS* copy : {ReadOrder(u"1"), CardInstCreateH(card_)}) {
+    ASSERT_EQ(
+        GinstExCopyGInstToGInstF(CardInstGetRootGInstH(source), CardInstGetRootGInstH(copy), true, false),
+        kSuccess);
+    _GrpInstS* notes = GinstGetChildGInstH(LinesOf(copy), CardGrpGetIdU(note_), 1, true, false);
+    EXPECT_THAT(Texts(notes), testing::ElementsAre("fragile"));
+  }
+}
+
+TEST_F(Copies, AfterARollbackTheDelayedDetailsAreThoseOfTheFormerKey) {
+  StartOrders();
+  for (const bool resets : {false, true}) {
+    _CardInstS* order = ReadOrder(u"2");
+    ASSERT_EQ(CardInstSetAutoResetF(order, resets), kSuccess);
+    ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
+    Type(u"ORD", u"NO", u"3");
+    ASSERT_EQ(CardInstUpdateCardToDbF(order, false) | DbConnRollbackF(connection_), kSuccess);
+    // Another user gets that number meanwhile.
+    ASSERT_EQ(Run(u"INSERT INTO ORDERS VALUES(3,'Zoe')") | Run(u"INSERT INTO LINES VALUES(3,1,'cap')") |
+                  Run(u"INSERT INTO NOTES VALUES(3,1,1,'theirs')"),
+              kSuccess);
+    Type(u"ORD", u"NO", u"4");
+    ASSERT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
+    EXPECT_THAT(Rows("SELECT TEXT FROM NOTES WHERE ORDNO=4"), testing::ElementsAre("fragile"));
+    ASSERT_EQ(Run(u"DELETE FROM NOTES WHERE ORDNO>2") | Run(u"DELETE FROM SHIPMENTS WHERE ORDNO>2") |
+                  Run(u"DELETE FROM LINES WHERE ORDNO>2") | Run(u"DELETE FROM BILLS WHERE ORDNO>2") |
+                  Run(u"DELETE FROM ORDERS WHERE ORDNO>2") | DbConnCommitF(connection_),
+              kSuccess);
+  }
+}
+
 TEST_F(Copies, OnlyInstancesThatAreAlikeAreCopied) {
   _GrpInstS* list = NewList({u"a"});
   EXPECT_EQ(GinstCopyGInstToGInstF(list, NewList({}, kBound | kGinstLineEditEvents)), kSuccess);
