@@ -1,7 +1,8 @@
 // Documents: a line, an instance or a whole card in a file or in memory, to be read back into an instance or
 // card of the same definitions. They are binary, plain or `compressed`, or `xml`.
 //
-//   with_children   the details of each line, too
+//   with_children   the details of each line, too, but for delayed ones that have not been read yet
+//                   (CardInstReadDelayCardForAllLinesF)
 //   only_modified   only the lines and details that are modified, or lead to such
 //   screen_values   binary: screen forms beside the db forms, where the instance keeps both. The reader must
 //                   say the same as the writer
@@ -82,7 +83,7 @@ ZQ_API ResultCode GinstReadGInstFromFileF(_GrpInstS* instance, const char16_t* p
                                           const char16_t* card_prefix, const char16_t* card_group_prefix,
                                           const char16_t* field_prefix);
 
-// ---- A card, with all its details. Reading a binary one always takes the allowances.
+// ---- A card, with the same details. Reading a binary one always takes the allowances.
 
 // Saves a card. A bad handle returns 0, without a block. Returns kBadParameter for compressed XML.
 ZQ_API ResultCode CardInstSaveToBufF(_CardInstS* card, void** block, bool compressed, bool only_modified,

@@ -83,7 +83,8 @@ ZQ_API ResultCode GinstDuplicateLineF(_GrpInstS* instance, bool validate);
 // Copies the current line of `source` into that of `destination`, another instance of the group. In a list
 // that line counts as inserted then, and the row that it had stays in the database; a record keeps its row.
 // `options` may be kCopyAsValid, kCopyAsUnchanged and kCopyMergingState (fldcnv.h). With `same_card_group`
-// the details are copied, too. Returns kNotFound when a list has no current line.
+// the details are copied, too: a save stores them below a list's line or a new record, but not below a record
+// that keeps its row. Returns kNotFound when a list has no current line.
 ZQ_API ResultCode GinstCopyLineF(_GrpInstS* source, _GrpInstS* destination, uint32_t options,
                                  bool same_card_group, bool redraw_children);
 

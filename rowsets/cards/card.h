@@ -196,6 +196,8 @@ class DelayScope {
 // stays as it is. Details of a row that is gone stay unread; only `for_copy` is that a failure, kNotFound.
 ResultCode ReadDelayedParts(_CardInstS& card, _GrpInstS& instance, _CardGrpS* only, bool first_level,
                             bool for_copy = false);
+// Reads all that the lines of an instance lack, before they are copied to another master. A root has none.
+ResultCode ReadDetailsToCopy(_GrpInstS& instance);
 
 // Makes the fields of all masters of an instance hold the lines that lead to it until the end of the scope,
 // so that statements bind the right keys. No script notices. It costs next to nothing when they hold them

@@ -304,6 +304,14 @@ ResultCode cards::ReadDelayedParts(_CardInstS& card, _GrpInstS& instance, _CardG
   return result;
 }
 
+ResultCode cards::ReadDetailsToCopy(_GrpInstS& instance) {
+  _CardInstS* card = instance.card_instance;
+  if (!instance.father || !card || !card->definition->has_delayed_groups || instance.child_count == 0)
+    return kSuccess;
+  const rowsets::KeptSelection kept(instance);
+  return ForLinesThatLack(instance, [&] { return ReadDelayedParts(*card, instance, nullptr, false); });
+}
+
 ResultCode CardInstReadDelayCardF(_CardInstS* card, _GrpInstS* instance, _CardGrpS* card_group,
                                   bool first_level) {
   if (!CardInstIsHndValidB(card)) return kBadHandle;

@@ -299,6 +299,9 @@ ResultCode GinstExCopyGInstToGInstF(_GrpInstS* source, _GrpInstS* target, bool w
   if (!IsInstance(source) || !IsInstance(target)) return kBadHandle;
   if (!AreAlike(*source, *target) || (with_children && source->card_group != target->card_group))
     return kBadParameter;
+  const InstanceRef from(source), to(target);
+  const ResultCode result = with_children ? cards::ReadDetailsToCopy(*source) : kSuccess;
+  if (result || !from || !to) return result ? result : kBadHandle;
   const KeptSelection kept(*target);
   return CopyWithGhost(*source, *target, {with_children, redraw});
 }

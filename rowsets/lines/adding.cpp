@@ -324,6 +324,7 @@ ResultCode GinstDupCurLineF(_GrpInstS& instance, const LineKey* new_key, bool va
 ResultCode GinstDuplicateLineF(_GrpInstS* instance, bool validate) {
   if (!IsInstance(instance)) return kBadHandle;
   const InstanceRef alive(instance);
+  const rowsets::KeptSelection kept_details(*instance);
   if (instance->current_line != 0) {
     if (ResultCode result = ReadDelayedDetails(*instance)) return result;
   }
@@ -337,6 +338,9 @@ ResultCode GinstCopyLineF(_GrpInstS* source, _GrpInstS* destination, uint32_t op
   if (same_card_group && source->card_group != destination->card_group) return kBadParameter;
   if (!source->HasCurrentLine() || !destination->HasCurrentLine()) return kNotFound;
   const InstanceRef from(source), to(destination);
+  const rowsets::KeptSelection kept_details(source->IsActive() ? *source : *destination);
+  if (ResultCode result = same_card_group ? ReadDelayedDetails(*source) : kSuccess) return result;
+  if (!from || !to) return kBadHandle;
   TemporarySelection selection(*destination);
   if (selection.failure()) return selection.failure();
   if (ResultCode result = GinstSaveActiveLineF(destination)) return result;

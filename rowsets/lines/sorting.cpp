@@ -1,4 +1,5 @@
 // Sorting the lines of a list, and merging those of another one into it.
+#include "rowsets/cards/card.h"
 #include "rowsets/instances/copying.h"
 #include "rowsets/lines/visiting.h"
 #include "siblings/forms.h"
@@ -142,6 +143,8 @@ ResultCode GinstMergeGinstExF(_GrpInstS* target, _GrpInstS* source, uint32_t cou
     return kBadParameter;
   }
   const InstanceRef to(target), from(source);
+  if (ResultCode result = with_children ? cards::ReadDetailsToCopy(*source) : kSuccess) return result;
+  if (!to || !from) return kBadHandle;
   if (target->IsActive() || source->IsActive()) {
     if (ResultCode result = SaveCurrentLine(target->IsActive() ? *target : *source)) return result;
     if (!to || !from) return kBadHandle;

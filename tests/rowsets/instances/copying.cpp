@@ -56,6 +56,61 @@ TEST_F(Copies, TheDelayedDetailsOfACopyAreThoseOfTheCopiedRecord) {
   }
 }
 
+TEST_F(Copies, DetailsThatWereNotReadGoAlongToAnotherMaster) {
+  StartOrders();
+  _GrpInstS* copy = LinesOf(CardInstCreateH(card_));
+  ASSERT_EQ(GinstExCopyGInstToGInstF(LinesOf(ReadOrder(u"2")), copy, true, false), kSuccess);
+  EXPECT_EQ(Describe(copy), "cup (8) (fragile)");
+  Append(copy, u"7", u"");
+  ASSERT_EQ(GinstCopyLineF(LinesOf(ReadOrder(u"1")), copy, 0, true, false), kSuccess);
+  EXPECT_EQ(Describe(copy), "cup (8) (fragile) | +pen (5) (blue)");
+  _GrpInstS* lines = LinesOf(ReadOrder(u"1"));
+  ASSERT_EQ(Run(u"DELETE FROM SHIPMENTS WHERE POS=2") | Run(u"DELETE FROM NOTES WHERE POS=2") |
+                Run(u"DELETE FROM LINES WHERE POS=2"),
+            kSuccess);
+  ASSERT_EQ(GinstExCopyGInstToGInstF(lines, copy, true, false), kSuccess) << "others may have deleted a line";
+  EXPECT_EQ(Describe(copy), "pen (5) (blue) | ink (6 | 7) (?)");
+}
+
+TEST_F(Copies, ANewOrderTakesNoDetailsOfTheOneThatItsCardHeldBefore) {
+  StartOrders();
+  _CardInstS *source = ReadOrder(u"1"), *order = ReadOrder(u"2");
+  ASSERT_EQ(Run(u"DELETE FROM SHIPMENTS WHERE ORDNO=1 AND POS=1") |
+                Run(u"DELETE FROM NOTES WHERE ORDNO=1 AND POS=1") |
+                Run(u"DELETE FROM LINES WHERE ORDNO=1 AND POS=1"),
+            kSuccess);
+  ASSERT_EQ(CardInstEmptyCardF(order, false), kSuccess);
+  ASSERT_EQ(GinstExCopyGInstToGInstF(LinesOf(source), LinesOf(order), true, false), kSuccess);
+  ASSERT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
+  Type(u"ORD", u"NO", u"3");
+  ASSERT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
+  EXPECT_THAT(Rows("SELECT POS,TEXT FROM NOTES WHERE ORDNO=3"), testing::ElementsAre("2|black", "2|urgent"));
+}
+
+TEST_F(Copies, ACopyBetweenOtherOrdersLeavesTheDetailsOfTheShownOneInTheFields) {
+  StartOrders();
+  _FldS* key = Field(u"LINE", u"POS");
+  const uint32_t order = 0;
+  const std::function<ResultCode(_GrpInstS*, _GrpInstS*)> cases[] = {
+      [&](_GrpInstS* source, _GrpInstS* copy) { return GinstExCopyGInstToGInstF(source, copy, true, false); },
+      [&](_GrpInstS* source, _GrpInstS* copy) {
+        return GinstMergeGinstExF(copy, source, 1, &key, &order, kMergeAll, true);
+      },
+      [&](_GrpInstS* source, _GrpInstS* copy) { return GinstCopyLineF(source, copy, 0, true, false); },
+      [&](_GrpInstS* source, _GrpInstS*) { return GinstDuplicateLineF(source, false); }};
+  for (const auto& copies : cases) {
+    _GrpInstS *source = LinesOf(ReadOrder(u"1")), *copy = LinesOf(CardInstCreateH(card_));
+    Append(copy, u"7", u"");
+    _CardInstS* shown = ReadOrder(u"2");
+    ASSERT_EQ(GinstExSelGInstF(CardInstGetCurrentGInstH(shown, note_), true, false), kSuccess);
+    ASSERT_EQ(copies(source, copy), kSuccess);
+    EXPECT_EQ(Value(u"SHIP", u"QTY") + " " + Value(u"NOTE", u"TEXT"), "8 fragile");
+  }
+  _GrpInstS *copy = LinesOf(ReadOrder(u"2")), *shown = LinesOf(ReadOrder(u"1"));
+  ASSERT_EQ(GinstCopyLineF(shown, copy, 0, true, false), kSuccess);
+  EXPECT_TRUE(GinstIsChildCurrentB(shown));
+}
+
 TEST_F(Copies, AfterARollbackTheDelayedDetailsAreThoseOfTheFormerKey) {
   StartOrders();
   for (const bool resets : {false, true}) {
@@ -165,6 +220,7 @@ TEST_F(Copies, WithoutMemoryACopyIsWholeOrToldAndSharesNoChild) {
   StartOrders();
   _CardInstS* order = ReadOrder(u"1");
   EditEverywhere(order);
+  ASSERT_EQ(CardInstReadDelayCardForAllLinesF(order), kSuccess);
   const std::string edited = Describe(LinesOf(order));
   int failures = 0;
   for (platform::Operation operation : {platform::Operation::kHeap, platform::Operation::kMalloc}) {

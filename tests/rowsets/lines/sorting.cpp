@@ -40,12 +40,11 @@ TEST_F(SortingLists, MergedLinesBringTheirStatesAndDetailsOfTheirOwn) {
   StartOrders();
   _FldS* key = Field(u"LINE", u"POS");
   const std::tuple<uint32_t, bool, const char*> cases[] = {
-      {kMergeAll, true, "cup (*0) (?) | *quill (5) (?) | ink (*66 -1) (?) | +nib (+9) ()"},
-      {kMergeMissing, false, "cup (*0) (?) | ink () (?) | +nib () ()"},
-      {kMergeReplacing, true, "*quill (5) (?) | ink (*66 -1) (?) | +nib (+9) ()"}};
+      {kMergeAll, true, "cup (*0) (?) | *quill (5) (blue) | ink (*66 -1) (black | urgent) | +nib (+9) ()"},
+      {kMergeMissing, false, "cup (*0) (?) | ink () () | +nib () ()"},
+      {kMergeReplacing, true, "*quill (5) (blue) | ink (*66 -1) (black | urgent) | +nib (+9) ()"}};
   _CardInstS* order = ReadOrder(u"1");
   EditEverywhere(order);
-  const std::string source = Describe(order);
   for (const auto& [mode, with_children, lines] : cases) {
     _CardInstS* other = ReadOrder(u"2");
     Edit(Child(LinesOf(other), ship_), 1, u"0");
@@ -57,7 +56,7 @@ TEST_F(SortingLists, MergedLinesBringTheirStatesAndDetailsOfTheirOwn) {
               std::ranges::count_if(merged, [](char c) { return c == '*' || c == '+' || c == '-'; }));
     EXPECT_TRUE(GinstIsChildCurrentB(LinesOf(other)));
     CardInstDelCardInstF(other);
-    EXPECT_EQ(Describe(order), source);
+    EXPECT_EQ(Describe(LinesOf(order)), std::get<2>(cases[2]));
   }
   EXPECT_EQ(GinstMergeGinstF(LinesOf(order), LinesOf(order), 1, &key, &order_, kMergeAll), kBadParameter);
 }
