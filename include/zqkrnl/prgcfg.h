@@ -38,7 +38,8 @@ ZQ_API ResultCode PrgCfgLoadScrFormatFromUVltF(_BufFileS* file);
 ZQ_API ResultCode PrgCfgLoadValDefFromUVltF(_BufFileS* file);
 ZQ_API ResultCode PrgCfgLoadPrtDefFromUVltV(_BufFileS* file);
 
-// These apply all records of the best level and name. A field that is gone is passed over.
+// These apply all records of the best level and name. A field that is gone is passed over; one that is too
+// short for its default answer gets none.
 ZQ_API ResultCode PrgCfgApplyValDefF();
 ZQ_API ResultCode PrgCfgApplyPrtDefF();
 ZQ_API void PrgCfgKeepBestScrFormatV();

@@ -114,11 +114,14 @@ std::u16string saved::FromSavedConstant(_FldS* field, const char16_t* saved) {
 ResultCode saved::Apply(const _ValDefCfgS& record) {
   _FldS* field = FldGrpFindFldH(record.group, record.field);
   if (!field) return kSuccess;
+  std::u16string constant = FromSavedConstant(field, record.constant);
+  // The field has become shorter. One for times may show no seconds.
+  if (constant.size() > field->value_size && !field->Type().Is(kKindTime)) constant.clear();
   const char16_t* step_text = record.step_text[0] ? record.step_text : nullptr;
-  return Reported(FldChgDefValMethodF(field, record.method, FromSavedConstant(field, record.constant).c_str(),
-                                      record.source, record.step_operation, record.step_unit, step_text,
-                                      record.user_settings),
-                  Here(2));
+  return Reported(
+      FldChgDefValMethodF(field, record.method, constant.c_str(), record.source, record.step_operation,
+                          record.step_unit, step_text, record.user_settings),
+      Here(2));
 }
 
 ResultCode saved::Apply(const _PrtDefCfgS& record) {

@@ -84,7 +84,8 @@ const Record& As(const Owner& owner) {
 std::u16string ToSavedConstant(_FldS* field, const char16_t* shown);
 std::u16string FromSavedConstant(_FldS* field, const char16_t* saved);
 
-// Applies a record to its field. A field that is gone is passed over; any other failure is an internal error.
+// Applies a record to its field. A field that is gone is passed over, and one that has become too short for
+// its default answer gets none; any other failure is an internal error.
 ResultCode Apply(const _ValDefCfgS& record);
 ResultCode Apply(const _PrtDefCfgS& record);
 

@@ -137,6 +137,22 @@ TEST_F(SavedSettings, AFieldThatIsGoneDisturbsNobody) {
   EXPECT_EQ(DefaultCity(), "Lyon");
 }
 
+TEST_F(SavedSettings, AFieldThatHasBecomeTooShortTakesNoAnswer) {
+  StoreCity(kCfgUser, "BEN", "");
+  constexpr const char* kCases[][3] = {{"ANSMAXCHR=4", "Lyon", "Lyon"},
+                                       {"ANSMAXCHR=3", "Lyon", ""},
+                                       {"ANSMAXCHR=30", "Lyon", "Lyon"},
+                                       {"ANSMAXCHR=5,QUTYPE=7", "12:30:00", "12:30"}};  // shows no seconds
+  for (auto [definition, stored, answer] : kCases) {
+    ChangeRepository((std::string("UPDATE SYSTQUEST SET ") + definition + " WHERE QUNAME='CITY'").c_str());
+    ChangeRepository((std::string("UPDATE APPIMPANS SET RIFLAGS=1,RICONST='") + stored + "'").c_str());
+    std::filesystem::remove_all(folder_ / "cache");
+    BeginAgain();
+    EXPECT_EQ(DefaultCity(), answer) << definition;
+    EXPECT_FALSE(FldIsVisibleB(City())) << "the user has hidden it";
+  }
+}
+
 TEST_F(SavedSettings, PrintDefinitionsComeBackOnRequestAndAtTheStart) {
   Begin();
   const auto product = [] { return FldGrpFindFldH(u"STANDINGORDER", u"PRODUCT_ID"); };
@@ -213,7 +229,7 @@ TEST_F(SavedSettings, ADamagedSectionAppliesNothingAndTextsEndInTheirRoom) {
     char record[sizeof(_ValDefCfgS)];
     uint32_t end = 0;
   } section;
-  _ValDefCfgS record = {{kCfgSystem, u"", 0, nullptr}, u"CUSTOMER", u"CITY", 1, u"", u"", 0, u"", 0, 0, 0};
+  _ValDefCfgS record = {{kCfgSystem, u"", 0, nullptr}, u"CUSTOMER", u"NOTE", 1, u"", u"", 0, u"", 0, 0, 0};
   std::ranges::fill(record.constant, u'x');
   std::ranges::fill(record.source, u'y');
   std::ranges::fill(record.step_text, u'z');
@@ -225,10 +241,11 @@ TEST_F(SavedSettings, ADamagedSectionAppliesNothingAndTextsEndInTheirRoom) {
     FileCloseFileF(file);
     return result;
   };
+  _FldS* note = FldGrpFindFldH(u"CUSTOMER", u"NOTE");
   for (size_t size : {2, 4, 300, 612, 615}) EXPECT_EQ(read(size), kBadRecord) << size;
-  EXPECT_EQ(DefaultCity(), "");
+  EXPECT_EQ(DefaultOf(note), "");
   EXPECT_EQ(read(sizeof section), kSuccess);
-  EXPECT_EQ(DefaultCity(), std::string(30, 'x'));
+  EXPECT_EQ(DefaultOf(note), std::string(80, 'x'));
 }
 
 }  // namespace

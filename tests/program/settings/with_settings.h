@@ -31,9 +31,10 @@ class WithSavedSettings : public WithMacros {
   static void SetDefaultCity(const char16_t* city) {
     ASSERT_EQ(FldChgDefValMethodF(City(), 1, city, u"", 0, 0, nullptr, 0), kSuccess);
   }
-  static std::string DefaultCity() {
+  static std::string DefaultCity() { return DefaultOf(City()); }
+  static std::string DefaultOf(_FldS* field) {
     const char16_t* constant = nullptr;
-    FldGetDefValMethodF(City(), nullptr, &constant, nullptr, nullptr, nullptr, nullptr, nullptr);
+    FldGetDefValMethodF(field, nullptr, &constant, nullptr, nullptr, nullptr, nullptr, nullptr);
     return platform::Utf8(platform::TrimRight(platform::TextOrEmpty(constant)));
   }
 };
