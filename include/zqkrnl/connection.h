@@ -33,8 +33,8 @@ ZQ_API uint32_t EnvGetMemCatEntryCountU();
 ZQ_API ResultCode EnvGetNMemCatEntryF(uint32_t index, _CatEntryS* entry);  // 0 is the oldest
 
 // ---- Creating. `dbms` is a place in kDbmsKinds, `paths` are those of the micro-repository, `type` is the
-// connection's. Texts are cut to their members; null is empty. `names` and `values` are those of the DBMS's
-// parameters. A blank path is like null.
+// connection's. A name counts with its first 16 characters; any other text that is longer than its member is
+// refused; null is empty. `names` and `values` are those of the DBMS's parameters. A blank path is like null.
 
 ZQ_API ResultCode EnvFillCatEntryF(_CatEntryS* entry, const char16_t* name, uint32_t dbms,
                                    uint32_t password_type, const char16_t* password,
