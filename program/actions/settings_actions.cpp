@@ -6,13 +6,13 @@
 #include "fields/loading/repository_query.h"
 #include "modules/persistence/item.h"
 #include "program/actions/handlers.h"
+#include "program/macros/macro.h"
 #include "program/runtime/transactions.h"
 #include "siblings/forms.h"
 #include "zqkrnl/act.h"
 #include "zqkrnl/atom.h"
 #include "zqkrnl/env.h"
 #include "zqkrnl/flddefault.h"
-#include "zqkrnl/macro.h"
 #include "zqkrnl/mbox.h"
 #include "zqkrnl/pers.h"
 #include "zqkrnl/prgcfg.h"
@@ -28,6 +28,11 @@ using platform::TextOrEmpty, platform::TrimRight;
 // ---- The operations, for the running program
 
 ResultCode LoadMacros(const char16_t* program, int32_t, const char16_t* name) {
+  // Those that have been loaded before are loaded anew.
+  for (uint32_t id : macros::MenuIds()) {
+    const _MacroS* macro = macros::Find(id);
+    if (macro && macro->scope == kMacroScopeOption && macro->scope_id == name) MacroDelMacroF(id);
+  }
   return MacroReadScopeMacrosFromVltF(PrgGetSysNamePsz(), program, kMacroScopeOption, name);
 }
 

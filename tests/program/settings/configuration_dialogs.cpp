@@ -75,8 +75,10 @@ TEST_F(ConfigurationDialogs, SaveAMacroAsAnOptionThatIsLoadedByItsName) {
               ElementsAre("Older|0|EXTRA"));
   BeginAgain();
   EXPECT_EQ(Names(), Texts());
-  Act(kActLoadMacros, {step::Press(IDOK), step::SelectRow(kCfgNameBox, 0), step::Press(IDOK)});
-  EXPECT_EQ(Names().size(), 1u);
+  for (const char* time : {"first", "again"}) {
+    Act(kActLoadMacros, {step::Press(IDOK), step::SelectRow(kCfgNameBox, 0), step::Press(IDOK)});
+    EXPECT_THAT(Names(), ElementsAre("Older")) << time;
+  }
 }
 
 TEST_F(ConfigurationDialogs, ClosingOffersToSaveUnsavedMacros) {
