@@ -20,6 +20,7 @@ namespace {
 
 constexpr uint32_t kOwnerDrawnList = Place(Module::PRTFRM, 10), kBadAlignment = Place(Module::PRTFRM, 11);
 constexpr uint32_t kAlignmentBits = 3, kComboKindBits = 3;
+constexpr uint32_t kUnwrappedLabel = 12;  // the kind of a "STATIC" whose text stays on one line
 constexpr int32_t kTickBoxSize = 12;
 constexpr uint32_t kBlack = RGB(0, 0, 0), kWhite = RGB(255, 255, 255);
 
@@ -215,8 +216,13 @@ class ControlPainter {
     if (HasAll(SS_GRAYRECT)) return FillWithoutOutline(place_, GRAY_BRUSH);
     if (HasAll(SS_WHITERECT)) return FillWithoutOutline(place_, BLACK_BRUSH);
     if (HasAll(SS_WHITEFRAME)) return Frame(place_);
+    if (HasAll(kUnwrappedLabel)) return DrawLabel();
     if (HasAll(SS_BLACKRECT)) return FillWithoutOutline(place_, BLACK_BRUSH);
     if (HasAll(SS_GRAYFRAME)) return Frame(place_, GRAY_BRUSH);
+    DrawLabel();
+  }
+
+  void DrawLabel() const {
     FillRect(context_, place_.Shrunk(1, 1), drawing_.brush);
     Text(WindowText(), ClientArea(), DT_WORDBREAK | Alignment() | (HasAny(SS_NOPREFIX) ? DT_NOPREFIX : 0));
   }

@@ -50,7 +50,9 @@ class ControlPictures : public WithPrinters {
 };
 
 TEST_F(ControlPictures, ShowTheTextsOfEachKindAtItsPlace) {
-  EXPECT_THAT(Texts(Add(u"STATIC", SS_RIGHT, u"Label")), ElementsAre("Label"));
+  constexpr uint32_t kUnwrapped = 12;
+  for (const uint32_t kind : {SS_RIGHT, kUnwrapped})
+    EXPECT_THAT(Texts(Add(u"STATIC", kind, u"Label")), ElementsAre("Label")) << kind;
   EXPECT_THAT(Texts(Add(u"STATIC", SS_GRAYFRAME, u"Label")), IsEmpty());
   for (const uint32_t kind : {BS_DEFPUSHBUTTON, BS_AUTOCHECKBOX, BS_AUTORADIOBUTTON, BS_GROUPBOX})
     EXPECT_THAT(Texts(Add(u"BUTTON", kind, u"Go")), ElementsAre("Go")) << kind;
