@@ -130,6 +130,13 @@ bool TakeReturnedValue(const _DbConnectS& connection, const char16_t* column, _F
   return false;
 }
 
+// Tells whether the last INSERT has taken its value from the field.
+bool WasSent(const _DbConnectS& connection, const _FldS* field) {
+  const _FVSqlS* insert = LiveCursor(connection.writer);
+  return insert && insert->serial == connection.serial_of_writer &&
+         std::ranges::find(insert->inputs, field, &_FVSqlS::Input::value_of) != insert->inputs.end();
+}
+
 // These two give a field its number: the one of the last INSERT, or the next one of a sequence. They fill
 // both of its forms, and show their failures.
 
@@ -137,15 +144,15 @@ void ReadInsertedValue(_DbConnectS& connection, const char16_t* sequence, const 
                        const char16_t* column, _FldS* field) {
   if (TakeReturnedValue(connection, column, field)) return;
   const DriverQuery query = connection.driver->InsertedValueQuery(table, column, sequence);
-  if (query.text.empty()) return;
   DbCursor cursor;
-  ResultCode result = cursor.Open(&connection, query.text.c_str(), kReportNever);
+  ResultCode result =
+      query.text.empty() ? kNotFound : cursor.Open(&connection, query.text.c_str(), kReportNever);
   for (size_t i = 0; !result && i < query.inputs.size(); ++i)
     result = cursor.Bind(platform::Utf16(std::to_string(i + 1)).c_str(), query.inputs[i].c_str());
   if (!result) result = DbOutFldF(cursor, 1, field);
   if (!result) result = DbFetchGrpF(cursor, kEventsOfNumber);
-  if (!result || result == kNotFound) return;
-  DbReportV(cursor, result, kReportAlways);
+  if (!result || (result == kNotFound && WasSent(connection, field))) return;
+  if (result != kNotFound) DbReportV(cursor, result, kReportAlways);
   FldClearValF(field);  // of a copied record it still holds the original's number, which must get no details
 }
 

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <chrono>
 #include <new>
+#include <utility>
 #include <vector>
 
 #include "platform/code_page.h"
@@ -128,7 +129,7 @@ class SqliteDriver final : public Driver {
   struct LastRow {
     std::string table;
     int64_t id;
-    bool is_new = false;  // whether the statement that runs has inserted it
+    int new_rows = 0;  // that the statement which runs has inserted
   };
 
   static int Wait(void* driver, int tries);
@@ -555,16 +556,19 @@ void SqliteDriver::RowChanged(void* driver, int operation, const char*, const ch
   if (known == rows.end()) return;
   if (known != rows.begin()) std::iter_swap(rows.begin(), known);
   rows.front().id = id;
-  rows.front().is_new = true;
+  ++rows.front().new_rows;
 }
 
 void SqliteDriver::KeepOwnRow(const std::string& insert_table) {
-  // A trigger may have put another row in the place of the statement's own.
   const bool has_own_row = sqlite3_changes64(database_.get()) > 0;
   for (LastRow& row : last_rows_) {
-    if (row.is_new && has_own_row && row.table == insert_table)
+    const int new_rows = std::exchange(row.new_rows, 0);
+    if (row.table != insert_table) continue;
+    if (has_own_row && new_rows > 0) {
       row.id = sqlite3_last_insert_rowid(database_.get());
-    row.is_new = false;
+    } else if (new_rows != 1) {  // a trigger may have put one row in the place of the statement's own
+      row.id = 0;
+    }
   }
 }
 

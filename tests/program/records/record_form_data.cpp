@@ -262,6 +262,11 @@ INSERT INTO ORDERS VALUES(1,'A','Ada',1.5),(2,'A','Tom',2.25),(3,'A','Nil',0.5))
   ASSERT_EQ(CardHInsertAllLineInDbF(), kSuccess);
   EXPECT_THAT(Rows("SELECT NO,POS,ITEM FROM LINES WHERE NO>1 ORDER BY NO,POS"),
               ElementsAre("2|1|cup", "2|7|mug", "4|1|cup", "4|7|mug"));
+
+  ASSERT_EQ(DbConnCommitF(connection_), kSuccess);
+  ASSERT_EQ(DbRunScript(kPath, "CREATE TRIGGER NONE BEFORE INSERT ON ORDERS BEGIN SELECT RAISE(IGNORE); END"),
+            u"");
+  EXPECT_EQ(CardVInsertRowInDbF(), kBadRecord);
 }
 
 TEST_P(RecordRow, ColumnsAreReadAndWrittenUnderTheNamesThatTheDatabaseHas) {

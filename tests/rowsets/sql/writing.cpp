@@ -342,6 +342,19 @@ TEST_ON_BOTH(WritingLines, ARowOfNothingButItsNumberIsInserted) {
   EXPECT_THAT(Rows("SELECT ORDNO FROM LINES WHERE ITEM='cup' ORDER BY 1"), ElementsAre("2", "3"));
 }
 
+TEST_F(WritingLines, DetailsOfARecordThatATriggerIgnoresGoToNoOther) {
+  FldSetAutoIncrementF(Field(u"ORD", u"NO"), true);
+  ASSERT_EQ(CardDefBuildSqlCmdF(card_, false), kSuccess);
+  for (const char16_t* earlier : {u"CREATE TRIGGER NO_TOM BEFORE INSERT ON ORDERS WHEN NEW.NAME='Tom' BEGIN "
+                                  u"SELECT RAISE(IGNORE); END",
+                                  u"INSERT INTO ORDERS(NAME) VALUES('Zoe')"}) {
+    ASSERT_EQ(Run(earlier) | DbConnCommitF(connection_), kSuccess);
+    EXPECT_EQ(CardInstInsertCardToDbF(ReadOrder(u"2"), false), kBadRecord);
+    EXPECT_THAT(Rows("SELECT ORDNO FROM LINES WHERE ITEM='cup'"), ElementsAre("2"));
+    DbConnRollbackF(connection_);
+  }
+}
+
 TEST_F(WritingLines, ARowTellsItsNumberWhereItsTableHasNoCounterOnServer) {
   for (const char16_t* change :
        {u"CREATE SEQUENCE ORDER_NUMBERS START 70", u"ALTER TABLE ORDERS ALTER ORDNO DROP IDENTITY",

@@ -331,6 +331,15 @@ TEST_F(Connections, KnowTheRowInsertedLastIntoATable) {
                 Run(u"INSERT INTO BOOKINGS(A) VALUES(0)"),
             0u);
   EXPECT_EQ(last_row(u"BOOKINGS", 18), u"3");
+  // None has come, or nobody knows which one stands in its place.
+  ASSERT_EQ(Run(u"CREATE TRIGGER FIRM BEFORE INSERT ON BOOKINGS WHEN NEW.A>=100 BEGIN "
+                u"INSERT INTO BOOKINGS(A) SELECT 1 WHERE NEW.A>100; SELECT RAISE(IGNORE); END"),
+            0u);
+  for (const char16_t* insertion :
+       {u"INSERT INTO BOOKINGS(A) VALUES(100)", u"INSERT INTO BOOKINGS(A) VALUES(101)"}) {
+    ASSERT_EQ(Run(u"INSERT INTO BOOKINGS(A) VALUES(-1)") | Run(insertion), 0u);
+    EXPECT_EQ(last_row(u"BOOKINGS", 18), u"");
+  }
   EXPECT_EQ(last_row(u"T", 6), u"");  // the buffer is too short
   DbTest().connections[connection_].hides_row_ids = true;
   EXPECT_EQ(last_row(u"T", 18), u"");
