@@ -108,6 +108,7 @@ ResultCode DropAllLines(_GrpInstS& instance, bool delete_lines, bool redraw) {
   instance.state = kLineUnchanged;
   instance.ghost_bookmark = 0;
   std::fill_n(instance.children, instance.child_count, nullptr);
+  if (FieldsInUse::Hold(instance)) LoadLine(instance, 0, false);  // which is stored anew
   return VinstDelAllGrpValF(*instance.rowset);
 }
 
@@ -119,6 +120,16 @@ ResultCode DeleteAllLines(_GrpInstS& instance, uint32_t mode, bool redraw) {
       return result;
   }
   return DropAllLines(instance, mode != kDropLinesSilently, redraw);
+}
+
+// Blanks the fields of a list without lines, unless somebody holds its line 0: a save that is deleting the
+// row of an earlier line still needs the key.
+void BlankEmptyList(_GrpInstS& list, bool redraw) {
+  if (!FieldsInUse::Hold(list)) {
+    GinstClearGrpValV(list, redraw);
+  } else if (list.IsActive()) {
+    LoadLine(list, 0, false);
+  }
 }
 
 // ---- Forgetting
@@ -348,7 +359,7 @@ ResultCode GinstExDelLineF(_GrpInstS* instance, int64_t for_sinks, uint32_t anno
   ResultCode result = NotifySinks(*instance, kViewBeforeDelete, for_sinks, announced);
   if (!result) result = held.Resume();
   if (!result) result = instance->state == kLineDeleted ? kBadParameter : GinstDelCurLineV(*instance, true);
-  if (!result && instance->line_count == 0) GinstClearGrpValV(*instance, false);
+  if (!result && instance->line_count == 0) BlankEmptyList(*instance, false);
   selection.End();
   if (alive) NotifySinks(*instance, kViewAfterDelete, announced);
   if (alive) GinstRedrawValV(*instance);
@@ -391,7 +402,7 @@ ResultCode GinstDelAllLineF(_GrpInstS* instance, uint32_t mode) {
     const FrozenLineEvents frozen(instance, kFreezeBoth);
     if (ResultCode refusal = NotifySinks(*instance, kViewBeforeDeleteAll)) return refusal;
     result = GinstDelAllLineCoreF(*instance, mode, true);
-    if (alive && instance->line_count == 0) GinstClearGrpValV(*instance, true);
+    if (alive && instance->line_count == 0) BlankEmptyList(*instance, true);
     if (alive) NotifySinks(*instance, kViewAfterDeleteAll);
   }
   return alive ? result : kBadHandle;

@@ -277,20 +277,22 @@ TEST_ON_BOTH(DeletingRows, NoOtherLineLosesDetailsToAHandlerWhoLooksAtItMeanwhil
 
 TEST_F(DeletingRows, AHandlerMayDeleteTheLastLineTogetherWithAnother) {
   StartOrders();
-  CardGrpSetSqlCmdF(note_, kSqlCmdDelete, nullptr, nullptr, nullptr,
-                    u"DELETE FROM NOTES WHERE SEQ>0 AND TEXT=:NOTE.TEXT");  // line by line, with events
-  for (const bool of_detail : {false, true}) {
+  CardGrpSetSqlCmdF(note_, kSqlCmdDelete, nullptr, nullptr, nullptr,  // line by line, with events
+                    u"DELETE FROM NOTES WHERE SEQ=:NOTE.SEQ AND ORDNO=:ORD.NO AND POS=:LINE.POS");
+  for (const auto& [of_detail, all_at_once] : {std::pair{false, false}, {true, false}, {true, true}}) {
     _CardInstS* order = ReadOrder(u"1");
     _GrpInstS* lines = LinesOf(order);
-    Delete(lines, 1);
-    on_event_ = [&](uint32_t event, void* object, void*) {
+    Delete(lines, 2);
+    on_event_ = [&, of_detail, all_at_once](uint32_t event, void* object, void*) {
       const bool is_due = event == kEventBeforeRowDelete && (object != lines) == of_detail;
-      if (is_due && GinstGetNbOfLineU(lines) > 0) Delete(lines, 1);
+      if (!is_due || GinstGetNbOfLineU(lines) == 0) return 0;
+      all_at_once ? void(GinstDelAllLineF(lines, kDeleteLinesForDb)) : Delete(lines, 1);
       return 0;
     };
     EXPECT_EQ(CardInstUpdateCardToDbF(order, false), kSuccess);
     on_event_ = nullptr;
     EXPECT_EQ(Ask(u"SELECT GROUP_CONCAT(ITEM) FROM LINES"), u"cup");
+    EXPECT_EQ(Ask(u"SELECT GROUP_CONCAT(TEXT) FROM NOTES"), u"fragile");
     EXPECT_EQ(DbConnRollbackF(connection_), kSuccess);
     CardInstDelCardInstF(order);
   }
