@@ -242,7 +242,7 @@ bool DeleteLine(Write& write, Cascade& cascade, _FVSqlS* cursor) {
     return false;
   line.reset();
   NoteDeletion(write.instance);
-  return write.Raise(kEventAfterRowDelete);
+  return write.RaiseOfRow(kEventAfterRowDelete);
 }
 
 // Makes the list active again after a handler, and leaves its current line.
@@ -265,11 +265,11 @@ bool DeleteListEntry(Write& write, Cascade& cascade, _FVSqlS* cursor, uint32_t e
     return (list.IsActive() && list.current_line == 0 && list.rowset->changes == changes) || load();
   };
   std::optional<LinesInWrite> lines(std::in_place, list, 0);
-  if (!load() || !write.Raise(kEventBeforeRowDelete, values) || !resume()) return false;
+  if (!load() || !write.RaiseOfRow(kEventBeforeRowDelete, values) || !resume()) return false;
   if (!cascade.DeleteRow(cursor, resume)) return false;
   lines.reset();
   if (list.sent) list.sent->deletions = entry;
-  return write.Raise(kEventAfterRowDelete, values);
+  return write.RaiseOfRow(kEventAfterRowDelete, values);
 }
 
 bool DeleteListEntries(Write& write, Cascade& cascade, _FVSqlS* cursor) {

@@ -368,7 +368,6 @@ void NoteLine(_GrpInstS& instance) {
 
 void NoteWrittenLine(_GrpInstS& instance) {
   if (!instance.sent) return;
-  NoteWork(instance);
   Save::Line& line = CurrentLineOf(instance, *instance.sent);
   line.is_written = true;
   line.has_later_values = false;

@@ -94,9 +94,10 @@ bool Write::Report(_FVSqlS* cursor, ResultCode code) {
 bool Write::ExecuteAndReport(_FVSqlS* cursor) {
   const ResultCode code = DbExecF(cursor);
   must_wait = can_wait && code == kAlreadyExists;
-  if (!must_wait) return Report(cursor, code);
-  taken_columns = siblings::NamesInRefusal(cursor, code);
-  return false;
+  if (must_wait) taken_columns = siblings::NamesInRefusal(cursor, code);
+  if (must_wait || !Report(cursor, code)) return false;
+  NoteWork(instance);  // a handler may end the notes of this save with one of his own
+  return true;
 }
 
 bool Write::Open(siblings::DbCursor& cursor, const std::u16string& text) {
@@ -176,9 +177,25 @@ bool Write::Raise(uint32_t event, const void* argument) {
   return Take({answer, kSuccess});
 }
 
+bool Write::KeepWork(const std::function<bool()>& raise) {
+  const std::shared_ptr<const siblings::Work> written = siblings::PresentWork(sql.connection);
+  const uint64_t setbacks = siblings::CountSetbacks(sql.connection);
+  if (!raise() || siblings::CountSetbacks(sql.connection) == setbacks) return Check(kSuccess);
+  if (written && written->is_lost) return Report(nullptr, kSqlExecuteError);
+  // He may have saved some of the lines himself behind his savepoint: they are still to be written.
+  _GrpInstS* top = &instance;
+  while (top->father) top = top->father;
+  ReturnToUnsaved(*top);
+  return Check(kSuccess);
+}
+
+bool Write::RaiseOfRow(uint32_t event, const void* argument) {
+  return KeepWork([&] { return Raise(event, argument); });
+}
+
 bool Write::RaiseOnLine(uint32_t event, const void* argument) {
   const HeldLine position(instance);
-  Raise(event, argument);
+  RaiseOfRow(event, argument);
   return Check(position.Resume());
 }
 
@@ -226,10 +243,12 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
     const cards::PathShown path_again(*instance);  // the handler may have moved a master
     const bool is_whole = write.Check(path_again.result()) && write.Take(work(*instance, show));
     // It awaits its reset also when only its details had changed, or nothing.
-    if (is_whole && events.before != kEventBeforeCardDelete && !instance->AwaitsReset())
-      AwaitReset(*instance);
+    const auto await_reset = [&] {
+      if (events.before != kEventBeforeCardDelete && !instance->AwaitsReset()) AwaitReset(*instance);
+    };
+    if (is_whole) await_reset();
     siblings::VarSetErrCodeV(write.outcome.status);
-    if (!write.outcome.status) raise(events.after);
+    if (is_whole && write.KeepWork([&] { return raise(events.after); })) await_reset();
     // A handler may have taken back what was written before.
     if (!write.outcome.status && CountLostWorks(*instance) != lost_works)
       write.Report(nullptr, kSqlExecuteError);

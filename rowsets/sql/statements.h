@@ -158,7 +158,11 @@ class Write {
 
   // Raises an event. A refusal is reported and becomes the status.
   bool Raise(uint32_t event, const void* argument = nullptr);
-  // Raises an event, after which the instance is active and on its line again.
+  // Runs `raise`, which raises an event. The write fails when a handler takes back what was written before.
+  bool KeepWork(const std::function<bool()>& raise);
+  // Raises an event of a row in this way.
+  bool RaiseOfRow(uint32_t event, const void* argument = nullptr);
+  // So does this, after which the instance is active and on its line again.
   bool RaiseOnLine(uint32_t event, const void* argument);
 
   // Selects the lines of a list that `is_wanted`, in turn, and calls `visit` once for each while it returns

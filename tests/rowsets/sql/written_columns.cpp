@@ -133,20 +133,78 @@ TEST_F(WrittenColumns, StaySavedWhenAHandlerHasTriedSomethingBehindASavepointOfH
   EXPECT_THAT(OrderLines(), ElementsAre("pen||", "ink||", "5||", "6||"));
 }
 
+// The savepoint is set before the first row is written, and the handler returns to it at a later event.
 TEST_F(WrittenColumns, AreNotSavedWhenAHandlerTakesTheirRowBackToASavepoint) {
-  Append(LinesOf(order_), u"5", u"5");
-  on_event_ = [&](uint32_t event, void*, void*) -> uint64_t {
-    if (event == kEventBeforeRowInsert) return Run(u"SAVEPOINT A");
-    if (event != kEventAfterRowInsert) return 0;
-    EXPECT_EQ(Run(u"ROLLBACK TO A"), kSuccess);
-    EXPECT_TRUE(CardInstIsModifiedB(order_));
+  for (const uint32_t moment : {kEventAfterRowUpdate, kEventBeforeRowDelete, kEventAfterRowDelete,
+                                kEventBeforeRowInsert, kEventAfterRowInsert, kEventAfterCardUpdate}) {
+    for (const bool asks : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "at " << moment << (asks ? ", and asks" : ""));
+      order_ = ReadOrder(u"1");
+      Edit(LinesOf(order_), 1, u"quill");
+      Delete(LinesOf(order_), 2);
+      Append(LinesOf(order_), u"5", u"nib");
+      on_event_ = [&](uint32_t event, void*, void*) -> uint64_t {
+        if (event == kEventBeforeRowUpdate) return Run(u"SAVEPOINT A");
+        if (event != moment) return 0;
+        EXPECT_EQ(Run(u"ROLLBACK TO A"), kSuccess);
+        EXPECT_TRUE(!asks || CardInstIsModifiedB(order_));
+        return 0;
+      };
+      EXPECT_EQ(CardInstUpdateCardToDbF(order_, false), kSqlExecuteError);
+      on_event_ = nullptr;
+      ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+      ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+      EXPECT_THAT(OrderLines(), ElementsAre("quill||", "nib||"));
+      ASSERT_EQ(Run(u"DELETE FROM LINES WHERE POS=5") |
+                    Run(u"INSERT INTO LINES(ORDNO,POS,ITEM) VALUES(1,2,'ink')") | DbConnCommitF(connection_),
+                kSuccess);
+    }
+  }
+}
+
+TEST_F(WrittenColumns, AreSavedAlsoWhenAHandlerHasSavedThemBehindASavepointAndGivenUp) {
+  for (const uint32_t moment :
+       {kEventBeforeRowUpdate, kEventAfterRowUpdate, kEventAfterRowDelete, kEventAfterRowInsert}) {
+    for (const bool is_whole : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "at " << moment << (is_whole ? ", the card" : ", its lines"));
+      order_ = ReadOrder(u"1");
+      Edit(LinesOf(order_), 1, u"quill");
+      Delete(LinesOf(order_), 2);
+      for (const char16_t* item : {u"5", u"6"}) Append(LinesOf(order_), item, item);
+      bool is_done = false;
+      on_event_ = [&](uint32_t event, void*, void*) {
+        if (event != moment || std::exchange(is_done, true)) return 0;
+        EXPECT_EQ(Run(u"SAVEPOINT A"), kSuccess);
+        EXPECT_EQ(is_whole ? CardInstUpdateCardToDbF(order_, false)
+                           : GinstUpdateCardF(LinesOf(order_), nullptr, false),
+                  kSuccess);
+        EXPECT_EQ(Run(u"ROLLBACK TO A"), kSuccess);
+        return 0;
+      };
+      ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
+      on_event_ = nullptr;
+      ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);  // what the first save has passed by then
+      EXPECT_THAT(OrderLines(), ElementsAre("quill||", "5||", "6||"));
+      ASSERT_EQ(Run(u"DELETE FROM LINES WHERE POS>4") |
+                    Run(u"INSERT INTO LINES(ORDNO,POS,ITEM) VALUES(1,2,'ink')") | DbConnCommitF(connection_),
+                kSuccess);
+    }
+  }
+}
+
+// The handler's save ends the notes of the outer one.
+TEST_ON_BOTH(WrittenColumns, AndDeletedRowsAreTakenBackWithARollbackAlsoWhenAHandlerHasSavedMeanwhile) {
+  Delete(LinesOf(order_), 2);
+  on_event_ = [&](uint32_t event, void*, void*) {
+    if (event != kEventAfterRowDelete) return 0;
+    EXPECT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
     return 0;
   };
-  EXPECT_EQ(CardInstUpdateCardToDbF(order_, false), kBadRecord);
+  ASSERT_EQ(CardInstUpdateCardToDbF(order_, false) | DbConnRollbackF(connection_), kSuccess);
   on_event_ = nullptr;
-  ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+  EXPECT_TRUE(CardInstIsModifiedB(order_));
   ASSERT_EQ(CardInstUpdateCardToDbF(order_, false), kSuccess);
-  EXPECT_THAT(OrderLines(), ElementsAre("pen||", "ink||", "5||"));
+  EXPECT_THAT(OrderLines(), ElementsAre("pen||"));
 }
 
 TEST_ON_BOTH(WrittenColumns, AreSavedWhenAHostHasCommittedThemWithATextOfItsOwn) {
