@@ -342,16 +342,20 @@ ResultCode QueryDefault(_DbConnectS* connection, const char16_t* sql, _FldS* fie
   return result;
 }
 
-void PutDefault(const Slot* answer, _VsScrnS* screen, _FldS* field) {
+ResultCode PutDefault(const Slot* answer, _VsScrnS* screen, _FldS* field) {
   const FieldRef living(field);
-  if (answer) FldCnvDbSourceToValF(answer->data, field);
+  const ResultCode result = answer ? FldCnvDbSourceToValF(answer->data, field) : kSuccess;
   if (answer && living) FldDispValF(screen, field);
   FldSetValChgStateF(living.Get(), true);
   if (living) GinstTriggerLineChangedV(nullptr, field);
+  return result;
 }
 
 ResultCode FldSqlGetDefValF(_DbConnectS* connection, const char16_t* sql, _VsScrnS* screen, _FldS* field) {
   if (!IsField(field)) return kBadHandle;
   if (!sql) return kBadParameter;
-  return QueryDefault(connection, sql, field, [&](const Slot* answer) { PutDefault(answer, screen, field); });
+  ResultCode put = kSuccess;
+  const ResultCode result = QueryDefault(
+      connection, sql, field, [&](const Slot* answer) { put = PutDefault(answer, screen, field); });
+  return result ? result : put;
 }

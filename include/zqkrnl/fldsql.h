@@ -57,8 +57,9 @@ ZQ_API ResultCode FldCloseSqlHndF(_FVSqlS* cursor);  // returns what DbCloseF do
 ZQ_API void FldSqlCleanUpTaskV();  // no cursor of the data instance has such fields any more
 
 // Gives the field the first column of the text's first row, and marks it changed. Without a row the value is
-// blank, and it returns kNotFound. Returns kSqlParseError for a text that the database refuses. When an input
-// finds no field it returns 0, and nothing is changed.
+// blank, and it returns kNotFound. A value that the field can't show, such as a number that is too long, also
+// leaves it blank, and returns why. Returns kSqlParseError for a text that the database refuses. When an
+// input finds no field it returns 0, and nothing is changed.
 ZQ_API ResultCode FldSqlGetDefValF(_DbConnectS* connection, const char16_t* sql, _VsScrnS* screen,
                                    _FldS* field);
 

@@ -152,6 +152,15 @@ TEST_F(SqlBinding, NoNumberIsCutToFitAShortField) {
   EXPECT_THAT(TakeDbErrors(), ElementsAre(kSqlFetchError, kSqlFetchError));
 }
 
+TEST_F(SqlBinding, ADefaultAnswerThatItsFieldCannotShowIsAFailure) {
+  _FldS* total =
+      AddField({.name = u"TOTAL", .type = kFldDecimal, .decimals = 2, .display_mask = u"###,###.##"});
+  EXPECT_EQ(FldSqlGetDefValF(nullptr, u"SELECT 123.5", nullptr, total), kSuccess);
+  EXPECT_NE(FldSqlGetDefValF(nullptr, u"SELECT 123456789.5", nullptr, total), kSuccess);
+  EXPECT_EQ(Value(total), "");
+  EXPECT_EQ(boxes_.TakeTexts().size(), 1u);
+}
+
 // The number that is stored must be the one that is shown and summed.
 TEST_ON_BOTH(SqlBinding, ANumberThatIsTakenOverHasTheDecimalsOfItsField) {
   Run(u"CREATE TABLE PRICES(PRICE DOUBLE PRECISION)");
