@@ -99,7 +99,11 @@ void* PrgCfgFindBestCfgP(void* first) {
 // ---- Default answers and print definitions
 
 std::u16string saved::ToSavedConstant(_FldS* field, const char16_t* shown) {
-  return Converted(field, shown, FldCnvValFromExtToProgWithFldF);
+  const std::u16string saved = Converted(field, shown, FldCnvValFromExtToProgWithFldF);
+  if (field->type != kFldFormattedString) return saved;
+  // The mask's literals may be left out, as in a form. Then other characters were taken out in their place.
+  const std::u16string given(TrimRight(TextOrEmpty(shown)));
+  return FromSavedConstant(field, saved.c_str()).starts_with(given) ? saved : given;
 }
 
 std::u16string saved::FromSavedConstant(_FldS* field, const char16_t* saved) {

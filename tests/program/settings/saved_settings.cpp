@@ -153,6 +153,20 @@ TEST_F(SavedSettings, AFieldThatHasBecomeTooShortTakesNoAnswer) {
   }
 }
 
+TEST_F(SavedSettings, AnAnswerMayLeaveOutTheLiteralsOfItsMask) {
+  for (const char16_t* typed : {u"AB-1234", u"AB1234"}) {
+    Begin();
+    _FldS* product = FldGrpFindFldH(u"STANDINGORDER", u"PRODUCT_ID");
+    ASSERT_EQ(FldChgDefValMethodF(product, 1, typed, u"", 0, 0, nullptr, 0), kSuccess);
+    Choose(kActSaveDefaultAnswers, kCfgUser);
+    BeginAgain();
+    char16_t answer[81] = {};
+    EXPECT_EQ(FldGetDefValF(nullptr, FldGrpFindFldH(u"STANDINGORDER", u"PRODUCT_ID"), answer), kSuccess);
+    EXPECT_EQ(platform::Utf8(platform::TrimRight(answer)), "AB-1234") << platform::Utf8(typed);
+    NewInstance();
+  }
+}
+
 TEST_F(SavedSettings, PrintDefinitionsComeBackOnRequestAndAtTheStart) {
   Begin();
   const auto product = [] { return FldGrpFindFldH(u"STANDINGORDER", u"PRODUCT_ID"); };
