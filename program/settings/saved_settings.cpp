@@ -101,7 +101,8 @@ void* PrgCfgFindBestCfgP(void* first) {
 std::u16string saved::ToSavedConstant(_FldS* field, const char16_t* shown) {
   const std::u16string saved = Converted(field, shown, FldCnvValFromExtToProgWithFldF);
   if (field->type != kFldFormattedString) return saved;
-  // The mask's literals may be left out, as in a form. Then other characters were taken out in their place.
+  // The conversion takes out what stands in the places of the mask's literals. A user may leave these out, as
+  // in a form: then his text is saved as it is.
   const std::u16string given(TrimRight(TextOrEmpty(shown)));
   return FromSavedConstant(field, saved.c_str()).starts_with(given) ? saved : given;
 }
@@ -119,7 +120,7 @@ ResultCode saved::Apply(const _ValDefCfgS& record) {
   _FldS* field = FldGrpFindFldH(record.group, record.field);
   if (!field) return kSuccess;
   std::u16string constant = FromSavedConstant(field, record.constant);
-  // The field has become shorter. One for times may show no seconds.
+  // The field has become too short for its answer. Times are saved with seconds, which it may not show.
   if (constant.size() > field->value_size && !field->Type().Is(kKindTime)) constant.clear();
   const char16_t* step_text = record.step_text[0] ? record.step_text : nullptr;
   return Reported(

@@ -108,7 +108,8 @@ ResultCode DropAllLines(_GrpInstS& instance, bool delete_lines, bool redraw) {
   instance.state = kLineUnchanged;
   instance.ghost_bookmark = 0;
   std::fill_n(instance.children, instance.child_count, nullptr);
-  if (FieldsInUse::Hold(instance)) LoadLine(instance, 0, false);  // which is stored anew
+  // The fields are stored as line 0 next. Whoever holds that line needs the values that it has.
+  if (FieldsInUse::Hold(instance)) LoadLine(instance, 0, false);
   return VinstDelAllGrpValF(*instance.rowset);
 }
 

@@ -72,8 +72,8 @@ bool LinesInWrite::AreIn(const _GrpInstS& instance, uint64_t line) {
     return detail && (own == 0 || wanted == 0 || own == wanted);
   };
   for (const LinesInWrite* each = innermost_; each; each = each->outer_) {
-    const _GrpInstS* inserted = each->instance_.Get();
-    if (is_in(inserted, each->line_, &instance, line) || is_in(&instance, line, inserted, each->line_))
+    const _GrpInstS* in_write = each->instance_.Get();
+    if (is_in(in_write, each->line_, &instance, line) || is_in(&instance, line, in_write, each->line_))
       return true;
   }
   return false;
@@ -248,6 +248,7 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
     };
     if (is_whole) await_reset();
     siblings::VarSetErrCodeV(write.outcome.status);
+    // A handler of the last event may have ended the notes of this save, which the reset needs.
     if (is_whole && write.KeepWork([&] { return raise(events.after); })) await_reset();
     // A handler may have taken back what was written before.
     if (!write.outcome.status && CountLostWorks(*instance) != lost_works)

@@ -160,9 +160,9 @@ class Write {
   bool Raise(uint32_t event, const void* argument = nullptr);
   // Runs `raise`, which raises an event. The write fails when a handler takes back what was written before.
   bool KeepWork(const std::function<bool()>& raise);
-  // Raises an event of a row in this way.
+  // Raises an event of a row by KeepWork.
   bool RaiseOfRow(uint32_t event, const void* argument = nullptr);
-  // So does this, after which the instance is active and on its line again.
+  // Raises an event of the line in the fields by KeepWork, and brings the line back into them afterwards.
   bool RaiseOnLine(uint32_t event, const void* argument);
 
   // Selects the lines of a list that `is_wanted`, in turn, and calls `visit` once for each while it returns
