@@ -61,16 +61,18 @@ bool TellOfChanges(const std::set<std::string>& changes, Database& file, Databas
          file.ForEachRow("SELECT type||' '||name FROM sqlite_schema WHERE type<>'table' AND sql>''", tell);
 }
 
-// Lets the server check a table's references when all rows are there: they may refer to later ones.
+// Lets the server check a table's references when all rows are there: they may refer to later ones. Where it
+// refuses that, as for a table of another user, it goes on to check each row at once.
 bool DeferReferences(Database& server, const std::string& table) {
   std::vector<std::string> changes;
-  return server.ReadRows(
-             "SELECT format('ALTER TABLE %s ALTER CONSTRAINT %I DEFERRABLE',"
-             "CAST(conrelid AS REGCLASS),conname) FROM pg_constraint "
-             "WHERE contype='f' AND NOT condeferrable AND conrelid=to_regclass(" +
-                 Quoted(table, '\'') + ")",
-             changes) &&
-         server.RunAll(changes);
+  const bool done = server.ReadRows(
+      "SELECT format('ALTER TABLE %s ALTER CONSTRAINT %I DEFERRABLE',"
+      "CAST(conrelid AS REGCLASS),conname) FROM pg_constraint "
+      "WHERE contype='f' AND NOT condeferrable AND conrelid=to_regclass(" +
+          Quoted(table, '\'') + ")",
+      changes);
+  for (const std::string& change : changes) server.Try(change);
+  return done;
 }
 
 // For each of the server's types, what tells the values that are none of it: the server would change them and
@@ -98,7 +100,7 @@ const std::map<std::string, std::string> kMisfits = {
     {"timestamp with time zone", "C NOT LIKE '____-__-__%'"},
     {"text", "typeof(C)='blob'"},
     {"character varying", "typeof(C)='blob' OR length(C)>S"},
-    {"character", "typeof(C)='blob' OR length(C)<>S"},
+    {"character", "typeof(C)='blob' OR length(C)>S"},
     {"bytea", "typeof(C)='text' AND instr(C,'\\')"},
 };
 
@@ -157,17 +159,18 @@ bool MoveToServer(Database& file, const Names& tables, Database& server) {
   Names known;
   ServersNames names;
   if (!MakeTables(file, server, names) || !server.ReadRows(kServersTables, known)) return false;
-  std::map<std::string, std::string> targets;  // how the server's SQL writes the name of each table
-  for (const std::string& table : tables) targets[table] = NameAmong(known, table, Quoted(table, '"'));
+  // Returns how the server's SQL writes the name of a table.
+  const auto target = [&](const std::string& table) { return NameAmong(known, table, Quoted(table, '"')); };
 
   bool done = true;
-  for (const auto& [table, target] : targets)
-    done = Fits(file, table, server, target) && DeferReferences(server, target) && done;
+  for (const std::string& table : tables)
+    done = Fits(file, table, server, target(table)) && DeferReferences(server, target(table)) && done;
   done = done && server.Run("SET CONSTRAINTS ALL DEFERRED");
   const bool has_counters = file.Try("SELECT seq FROM sqlite_sequence");
-  for (const auto& [table, target] : targets) {
-    done = done && InsertRows(file, table, server, target) &&
-           (!has_counters || CountOn(file, table, server, target));
+  // They are filled in the file's order: a trigger on the server may need the rows of an earlier one.
+  for (const std::string& table : tables) {
+    done = done && InsertRows(file, table, server, target(table)) &&
+           (!has_counters || CountOn(file, table, server, target(table)));
   }
   return done && server.Run("SET CONSTRAINTS ALL IMMEDIATE") && TellOfChanges(names.changes, file, server);
 }
