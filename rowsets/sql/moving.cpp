@@ -5,8 +5,8 @@
 // A row waits for the one that still has its key. In a circle, one waits under a key that is free.
 //
 // Handlers of the save may go on renumbering. What they change before the rows move is moved with them; the
-// record or line that is being written follows them at once; all else waits for the next save, and so do the
-// details of a master that has just got another key.
+// record or line that is being written follows them at once; all else waits for the next round of the save,
+// and so do the details of a master that has just got another key.
 #include "rowsets/sql/moving.h"
 
 #include <algorithm>

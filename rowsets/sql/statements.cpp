@@ -15,14 +15,27 @@ namespace {
 
 constexpr uint32_t kLineNotSaved = Place(Module::ginstdb, 2);
 
-// Returns whether a master of the instance is deleted, or has got another key since it was written. The
-// masters are in their fields.
-bool HasMovedMaster(const _GrpInstS& instance) {
-  for (_GrpInstS* master = instance.father; master; master = master->father) {
-    if (master->state == kLineDeleted || HasLaterKey(*master)) return true;
+// Stands for the save of an instance with all below it. What handlers of the last event do is left to the
+// next save.
+class SaveUnderWay {
+ public:
+  explicit SaveUnderWay(_GrpInstS& top) : top_(top), outer_(std::exchange(innermost_, this)) {}
+  ~SaveUnderWay() { innermost_ = outer_; }
+  SaveUnderWay(const SaveUnderWay&) = delete;
+  static bool Reaches(const _GrpInstS& instance) {
+    for (const SaveUnderWay* each = innermost_; each; each = each->outer_) {
+      const _GrpInstS* top = &instance;
+      while (top && top != each->top_.Get()) top = top->father;
+      if (top) return true;
+    }
+    return false;
   }
-  return false;
-}
+
+ private:
+  static inline thread_local const SaveUnderWay* innermost_ = nullptr;
+  const InstanceRef top_;
+  const SaveUnderWay* const outer_;
+};
 
 bool IsBelowItsMasters(const _GrpInstS& instance) {
   for (const _GrpInstS* detail = &instance; detail->father; detail = detail->father) {
@@ -79,6 +92,18 @@ bool LinesInWrite::AreIn(const _GrpInstS& instance, uint64_t line) {
   return false;
 }
 
+bool WaitsForMaster(_GrpInstS& instance) {
+  const cards::PathShown path(instance);
+  if (path.result()) return false;  // a handler may have deleted the instance
+  for (_GrpInstS* master = instance.father; master; master = master->father) {
+    const bool comes_later = !HasRow(*master) && SaveUnderWay::Reaches(*master);
+    if (!comes_later && master->state != kLineDeleted && !HasLaterKey(*master)) continue;
+    CountEdit(instance);
+    return true;
+  }
+  return false;
+}
+
 bool Write::Take(const Outcome& other) {
   if (!outcome.status) outcome = other;
   if (!outcome.status && !living) outcome = Outcome::Failure(kBadHandle);
@@ -125,11 +150,7 @@ bool Write::Execute(_FVSqlS* cursor) {
     const FieldsInUse line(instance);  // the inputs are converted, and handlers of that may go to another one
     return ExecuteAndReport(cursor);
   }
-  return HoldPath([&] {
-    if (deletes_all || !HasMovedMaster(instance)) return ExecuteAndReport(cursor);
-    CountEdit(instance);
-    return false;
-  });
+  return HoldPath([&] { return (deletes_all || !WaitsForMaster(instance)) && ExecuteAndReport(cursor); });
 }
 
 std::u16string FromOf(std::u16string_view update) {
@@ -226,6 +247,7 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
     if (LinesInWrite::AreIn(*instance, events.of_line ? CurrentBookmark(*instance) : 0))
       return Outcome::Failure(kInUse);
     const DatabaseCall call;
+    std::optional<SaveUnderWay> save(std::in_place, *instance);
     const InstanceRef living(instance);
     if (ResultCode result = SettleEarlierSave(*instance)) return Outcome::Failure(result);
     const Statements none(*instance->card_group, 0);
@@ -248,6 +270,7 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
     };
     if (is_whole) await_reset();
     siblings::VarSetErrCodeV(write.outcome.status);
+    save.reset();
     // A handler of the last event may have ended the notes of this save, which the reset needs.
     if (is_whole && write.KeepWork([&] { return raise(events.after); })) await_reset();
     // A handler may have taken back what was written before.

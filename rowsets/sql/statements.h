@@ -119,6 +119,10 @@ class LinesInWrite {
   const LinesInWrite* const outer_;
 };
 
+// Returns whether a statement can't reach the rows of the instance yet: a master is deleted, or its row
+// comes, or gets its new key, only later in the save. The next round writes what is left then.
+bool WaitsForMaster(_GrpInstS& instance);
+
 // The writing of one instance. Each step returns whether the work goes on, and keeps the first failure. A
 // step that succeeds leaves the instance alive.
 class Write {
@@ -130,8 +134,7 @@ class Write {
   bool Take(const Outcome& other);  // such as that of a detail
 
   bool Open(siblings::DbCursor& cursor, const std::u16string& text);
-  // Runs a statement. Returns false, without a failure, also when a handler has given a master another key.
-  // What is left waits for the next save then.
+  // Runs a statement. Returns false, without a failure, also when it must wait for a master.
   bool Execute(_FVSqlS* cursor_or_null);
   // Finds out whether a row is there. `text` is a SELECT of it, and `bind` binds those of its inputs that are
   // no fields.

@@ -560,6 +560,8 @@ Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, 
   Cursors cursors;
   if (!write.Check(kSuccess) || !(changes || has_changes_below) || !HasNewEdits(instance))
     return write.outcome;
+  const bool must_wait = sql.bind_masters && WaitsForMaster(instance);
+  if (!write.Check(kSuccess) || must_wait) return write.outcome;
   const bool is_again = instance.AwaitsReset();
   if (!is_again && !OpenCursors(write, changes, cursors)) return write.outcome;
   BeginWrite(write);

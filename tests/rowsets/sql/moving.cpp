@@ -165,6 +165,56 @@ TEST_ON_BOTH(MovedRows, FollowTheKeyThatAHandlerGivesTheRecordWhileItIsSaved) {
   }
 }
 
+TEST_ON_BOTH(MovedRows, DetailsBehindTheNewKeyOfTheirRecordAreWrittenInTheSameSave) {
+  _CardInstS* order = ReadOrder(u"1");
+  Edit(Child(LinesOf(order), ship_, 1), 1, u"50");
+  Delete(Child(LinesOf(order), ship_, 2), 1);
+  on_event_ = [&](uint32_t event, void*, void*) -> uint64_t {
+    if (event != kEventAfterRowUpdate) return 0;
+    EXPECT_EQ(GinstSelGInstF(CardInstGetRootGInstH(order)), kSuccess);
+    Type(u"ORD", u"NO", u"9");
+    return 0;
+  };
+  ASSERT_EQ(Save(order), kSuccess);
+  EXPECT_FALSE(CardInstIsModifiedB(order)) << Describe(order);
+  EXPECT_THAT(Rows("SELECT POS,SEQ,QTY FROM SHIPMENTS WHERE ORDNO=9 ORDER BY 1,2"),
+              ElementsAre("1|1|50", "2|2|7"));
+}
+
+// The line's row gets the new key only in the next round of the save. Until then no statement finds the
+// detail.
+TEST_ON_BOTH(MovedRows, ADetailIsDeletedWheneverAHandlerRenumbersItsLine) {
+  for (uint32_t event : {kEventBeforeRowUpdate, kEventAfterRowUpdate, kEventBeforeRowDelete,
+                         kEventAfterRowDelete, kEventBeforeRowInsert, kEventAfterRowInsert}) {
+    for (const bool stays_there : {false, true}) {
+      SCOPED_TRACE(testing::Message() << event << (stays_there ? ", where the handler stays" : ""));
+      _CardInstS* order = ReadOrder(u"1");
+      _GrpInstS* lines = LinesOf(order);
+      Delete(Child(lines, ship_, 1), 1);
+      Edit(lines, 2, u"oil");
+      Edit(Child(lines, ship_), 2, u"70");
+      if (!stays_there) Delete(Child(lines, ship_), 1);
+      Select(lines, 1);
+      ASSERT_EQ(GinstInsEmptyLineF(lines, kLineInserted), kSuccess);
+      Type(u"LINE", u"POS", u"5");
+      bool is_done = false;
+      on_event_ = [&](uint32_t raised, void*, void*) -> uint64_t {
+        if (raised != event || std::exchange(is_done, true)) return 0;
+        Renumber(lines, "2", u"7");
+        stays_there ? Delete(Child(lines, ship_), 1) : Select(lines, 1);
+        return 0;
+      };
+      EXPECT_EQ(Save(order), kSuccess);
+      on_event_ = nullptr;
+      EXPECT_FALSE(CardInstIsModifiedB(order)) << Describe(order);
+      EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM SHIPMENTS WHERE ORDNO=1"), u"1");
+      EXPECT_EQ(Ask(u"SELECT QTY FROM SHIPMENTS WHERE ORDNO=1 AND POS=7 AND SEQ=2"), u"70");
+      CardInstDelCardInstF(order);
+      DbConnRollbackF(connection_);
+    }
+  }
+}
+
 TEST_ON_BOTH(MovedRows, ARecordBelowAMasterHasItsFormerKeyBehindASaveThatFails) {
   ASSERT_EQ(Run(u"ALTER TABLE BILLS ADD BILLNO INTEGER") | Run(u"UPDATE BILLS SET BILLNO=5"), kSuccess);
   AddField({.group = u"BILL",

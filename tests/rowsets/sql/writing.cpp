@@ -272,6 +272,43 @@ TEST_F(WritingLines, AHandlerCanSaveANewRecordOnceMoreWhenAllOfItIsInserted) {
               ElementsAre("sum|pen", "sum|ink"));
 }
 
+// A handler has gone to another order. The next details want theirs back in the fields, and on the way there
+// the card may go.
+TEST_F(WritingLines, AHandlerCanDeleteTheCardWhenItsMastersAreBroughtBack) {
+  _CardDefS* orders = AddCard(u"Orders");
+  _CardGrpS* order = AddCardGroup(orders, nullptr, {u"ORD"});
+  _CardGrpS* line = AddCardGroup(orders, order, {u"LINE"});
+  _CardGrpS* ship = AddCardGroup(orders, line, {u"SHIP"});
+  ASSERT_EQ(CardDefBuildSqlCmdF(orders, false), kSuccess);
+  siblings::SptEnableEventV(kEventGrpBeforeValueToDb, true);
+  for (int moment = 0; moment < 2; ++moment) {
+    SCOPED_TRACE(moment);
+    _CardInstS* card = CardInstCreateH(orders);
+    ASSERT_EQ(CardInstReadCardFromDbF(card, false, false), kSuccess);
+    _GrpInstS *root = CardInstGetRootGInstH(card), *lines = Child(root, line, 1);
+    for (const uint32_t each : {2, 1}) {
+      Select(root, 1);
+      Select(lines, each);
+      Edit(Child(lines, ship), 1, u"60");
+    }
+    int conversions = -1;
+    on_event_ = [&](uint32_t event, void*, void*) {
+      if (event == kEventAfterRowUpdate && conversions < 0) {
+        Select(root, 2);
+        Type(u"ORD", u"NAME", u"Eve");
+        conversions = 0;
+      } else if (event == kEventGrpBeforeValueToDb && conversions >= 0 && conversions++ == moment) {
+        CardInstDelCardInstF(card);
+      }
+      return 0;
+    };
+    EXPECT_EQ(CardInstUpdateCardToDbF(card, false), kBadHandle);
+    on_event_ = nullptr;
+    EXPECT_EQ(conversions, moment + 1);
+    DbConnRollbackF(connection_);
+  }
+}
+
 TEST_F(WritingLines, DetailsAreWrittenBelowTheirMasterWhenAHandlerGoesToAnother) {
   siblings::SptEnableEventV(kEventFldValueToDb, true);
   // The handler acts at the first conversion, then at the second, and so on.
