@@ -131,6 +131,7 @@ bool RowMover::Move(const LineKey& from, const LineKey& to) {
     if (write_.sql.table && !write_.Check(write_.sql.table->Bind(cursor))) return false;
   }
   if (!write_.Check(path.result()) || !write_.Report(update_.last(), update_.Execute())) return false;
+  NoteWork(write_.instance);
   if (!write_.ReachesNoOtherRow(update_.last())) return false;
   is_there = DbRowsU(update_.last()) > 0;  // a trigger may have moved it instead
   return (is_there || FindRow(new_values, is_there)) && write_.Check(is_there ? kSuccess : kBadRecord);

@@ -235,6 +235,22 @@ TEST_ON_BOTH(MovedRows, ARecordBelowAMasterHasItsFormerKeyBehindASaveThatFails) 
   EXPECT_THAT(Rows("SELECT ORDNO,BILLNO FROM BILLS ORDER BY ORDNO"), ElementsAre("1|7", "2|5"));
 }
 
+// The handler's save is one of its own. Only the move lies before it.
+TEST_ON_BOTH(MovedRows, AMoveThatARollbackHasTakenBackIsMadeAgainWhenAHandlerHasSavedBehindIt) {
+  _CardInstS* order = ReadOrder(u"1");
+  Renumber(LinesOf(order), "2", u"7");
+  bool is_done = false;
+  on_event_ = [&](uint32_t event, void*, void*) -> uint64_t {
+    if (event != kEventBeforeRowInsert || std::exchange(is_done, true)) return 0;
+    EXPECT_EQ(Save(order), kSuccess);
+    return 0;
+  };
+  ASSERT_EQ(Save(order), kSuccess);
+  ASSERT_EQ(DbConnRollbackF(connection_), kSuccess);
+  ASSERT_EQ(Save(order), kSuccess);
+  EXPECT_EQ(Lines(), "1|pen|pen|1 7|ink|ink|2");
+}
+
 // The host rolls back on its own, and tells the card nothing.
 TEST_ON_BOTH(MovedRows, ASaveThatARollbackHasTakenBackIsMadeAgainByTheNext) {
   for (uint32_t optimization : {kDeleteByStatement, kDeleteLineByLine}) {
