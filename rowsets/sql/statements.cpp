@@ -79,15 +79,20 @@ ResultCode OpenStatement(siblings::DbCursor& cursor, const Statements& sql, cons
   return result ? AddConnectionError({sql.connection, &instance}, result) : kSuccess;
 }
 
-bool LinesInWrite::AreIn(const _GrpInstS& instance, uint64_t line) {
-  const auto is_in = [](const _GrpInstS* detail, uint64_t own, const _GrpInstS* top, uint64_t wanted) {
-    for (; detail && detail != top; detail = detail->father) own = detail->father_bookmark;
-    return detail && (own == 0 || wanted == 0 || own == wanted);
-  };
+bool LinesInWrite::AreIn(const _GrpInstS& instance, uint64_t line, bool inserts) {
   for (const LinesInWrite* each = innermost_; each; each = each->outer_) {
-    const _GrpInstS* in_write = each->instance_.Get();
-    if (is_in(in_write, each->line_, &instance, line) || is_in(&instance, line, in_write, each->line_))
-      return true;
+    const _GrpInstS* held = each->instance_.Get();
+    const bool is_stored = each->stored_groups_ == kAllGroups;
+    if (!held || (is_stored && inserts)) continue;
+    if (is_stored && held == &instance && held->IsVertical()) return false;
+    const _GrpInstS* detail = &instance;
+    while (detail && detail->father != held) detail = detail->father;
+    if (detail && detail->father_bookmark == each->line_)
+      return inserts || detail->card_group->id >= each->stored_groups_;
+    if (detail && each->line_ == 0) return inserts;  // it is stored, or waits for its line
+    uint64_t own = each->line_;
+    for (; held && held != &instance; held = held->father) own = held->father_bookmark;
+    if (held && !is_stored && (own == 0 || line == 0 || own == line)) return true;
   }
   return false;
 }
@@ -243,8 +248,8 @@ ResultCode WriteCardInstance(_GrpInstS* instance, ResultCode* status, bool show,
   const auto run = [&] {
     if (!IsInstance(instance)) return Outcome::Failure(kBadHandle);
     if (!instance->card_group) return Outcome::Failure(kBadParameter);
-    // A handler can't write once more what is being written: both writes would insert it.
-    if (LinesInWrite::AreIn(*instance, events.of_line ? CurrentBookmark(*instance) : 0))
+    if (LinesInWrite::AreIn(*instance, events.of_line ? CurrentBookmark(*instance) : 0,
+                            events.before == kEventBeforeCardInsert))
       return Outcome::Failure(kInUse);
     const DatabaseCall call;
     std::optional<SaveUnderWay> save(std::in_place, *instance);

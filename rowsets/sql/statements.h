@@ -100,22 +100,29 @@ struct Outcome {
   ResultCode status = kSuccess, result = kSuccess;
 };
 
-// Stands for lines that nobody else may write up to the end of the scope: they are inserted with all below
-// them, or about to be deleted.
+// Stands for a line that a handler can't write up to the end of the scope, neither alone nor with its whole
+// list or a master. It is being inserted, and would be so twice, like what is still to come below it. Or it
+// is being deleted, and its events would come again and again.
 class LinesInWrite {
  public:
+  static constexpr uint32_t kAllGroups = ~0u;
+
   // The line is named by its bookmark; 0 stands for all lines, and for a record.
   LinesInWrite(_GrpInstS& instance, uint64_t line)
       : instance_(instance), line_(line), outer_(std::exchange(innermost_, this)) {}
   ~LinesInWrite() { innermost_ = outer_; }
   LinesInWrite(const LinesInWrite&) = delete;
-  // Returns whether a write of that line and all below it would reach any of them.
-  static bool AreIn(const _GrpInstS& instance, uint64_t line);
+  // Notes how many card groups below the line are stored. With kAllGroups the line can be written again.
+  void NoteStored(uint32_t groups) { stored_groups_ = groups; }
+  // Returns whether a write of that line and all below it would reach any that can't be written. One that
+  // `inserts` does so with what is stored, too.
+  static bool AreIn(const _GrpInstS& instance, uint64_t line, bool inserts);
 
  private:
   static inline thread_local const LinesInWrite* innermost_ = nullptr;
   const InstanceRef instance_;
   const uint64_t line_;
+  uint32_t stored_groups_ = 0;
   const LinesInWrite* const outer_;
 };
 

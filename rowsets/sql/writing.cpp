@@ -65,13 +65,16 @@ void BeginWrite(Write& write) {
   write.instance.sent->edits = write.instance.edits;
 }
 
-// Writes the details of the current line. Those that were not read have nothing to write.
-bool WriteChildren(Write& write, Outcome (*work)(_GrpInstS& child, bool show)) {
+// Writes the details of the current line, and tells `line`, unless that is null, how far it has come. Those
+// that were not read have nothing to write.
+bool WriteChildren(Write& write, Outcome (*work)(_GrpInstS& child, bool show), LinesInWrite* line = nullptr) {
   if (write.instance.child_count == 0) return true;
   const HeldLine position(write.instance);
   for (const InstanceRef& child : ChildrenOfLine(write.instance, 0)) {
     if (!child) continue;
+    const uint32_t group = child.Get()->card_group->id;
     if (!write.Take(work(*child.Get(), write.show)) || !write.Check(position.Resume())) return false;
+    if (line) line->NoteStored(group + 1);
   }
   return true;
 }
@@ -400,7 +403,7 @@ bool HasKey(Write& write) {
 bool InsertLine(Write& write, Cursors& cursors, bool read_delayed, bool is_announced = false) {
   _FVSqlS* cursor = cursors.insert;
   _GrpInstS& instance = write.instance;
-  std::optional<LinesInWrite> line(std::in_place, instance, CurrentBookmark(instance));
+  LinesInWrite line(instance, CurrentBookmark(instance));
   if (!Stamp(write, kStampForInsert, kAttrStampOnInsert)) return false;
   if (cursor && !NumberFields(write, true)) return false;
   if (!is_announced && !write.RaiseOnLine(kEventBeforeRowInsert, LineArgument(instance))) return false;
@@ -415,8 +418,8 @@ bool InsertLine(Write& write, Cursors& cursors, bool read_delayed, bool is_annou
       !write.Check(cards::ReadDelayedParts(*instance.card_instance, instance, nullptr, false))) {
     return false;
   }
-  if (!WriteChildren(write, InsertCardGroup)) return false;
-  line.reset();
+  if (!WriteChildren(write, InsertCardGroup, &line)) return false;
+  line.NoteStored(LinesInWrite::kAllGroups);
   return EndInsertion(write, cursors);
 }
 

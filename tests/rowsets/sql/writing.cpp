@@ -272,6 +272,94 @@ TEST_F(WritingLines, AHandlerCanSaveANewRecordOnceMoreWhenAllOfItIsInserted) {
               ElementsAre("sum|pen", "sum|ink"));
 }
 
+// A script that adds up may save its sums for each line: the bill is there before the lines, and so are those
+// before this one.
+TEST_ON_BOTH(WritingLines, AHandlerCanSaveWhatIsStoredOfANewRecord) {
+  _CardInstS* order = ReadOrder(u"1");
+  _GrpInstS *root = CardInstGetRootGInstH(order), *lines = LinesOf(order);
+  ASSERT_EQ(GinstSelGInstF(root), kSuccess);
+  Type(u"ORD", u"NO", u"7");
+  uint32_t events = 0;
+  on_event_ = [&](uint32_t event, void* object, void*) {
+    if (object != lines || (event != kEventBeforeRowInsert && event != kEventAfterRowInsert)) return 0;
+    const std::u16string number = Number(++events);
+    Type(u"BILL", u"AMOUNT", number.c_str());
+    EXPECT_EQ(GinstUpdateCardF(Child(root, bill_), nullptr, false), kSuccess);
+    EXPECT_EQ(GinstInsertCardF(Child(root, bill_), nullptr, false), kInUse) << "it would be there twice";
+    for (_GrpInstS* each : {root, lines}) EXPECT_EQ(GinstUpdateCardF(each, nullptr, false), kInUse);
+    const uint32_t last_stored = events / 2;
+    for (uint32_t line = 1; line <= 2; ++line) {
+      _GrpInstS* shipments = Child(lines, ship_, line);
+      if (line <= last_stored) Append(shipments, (u"1" + number).c_str(), u"new");
+      const bool is_next = line == last_stored + 1 && event == kEventBeforeRowInsert;
+      EXPECT_EQ(GinstUpdateCardF(shipments, nullptr, false), is_next ? kInUse : kSuccess);
+    }
+    return 0;
+  };
+  EXPECT_EQ(CardInstInsertCardToDbF(order, false), kSuccess);
+  EXPECT_THAT(Rows("SELECT AMOUNT FROM BILLS WHERE ORDNO=7"), ElementsAre("4"));
+  EXPECT_THAT(Rows("SELECT POS,SEQ,QTY FROM SHIPMENTS WHERE ORDNO=7 ORDER BY 1,2"),
+              ElementsAre("1|1|5", "1|12|new", "1|13|new", "1|14|new", "2|1|6", "2|2|7", "2|14|new"));
+}
+
+// The event is that of the last line. What lies below the others is stored at once, or with its line: one has
+// got another key, and its row moves later in the save, and one is new.
+TEST_ON_BOTH(WritingLines, AHandlerCanSaveWhatLiesBelowOtherLinesWhileOneIsDeleted) {
+  _GrpInstS* lines = LinesOf(ReadOrder(u"1"));
+  Append(lines, u"3", u"nib");
+  ASSERT_EQ(Save(lines->card_instance), kSuccess);
+  Append(lines, u"4", u"cap");
+  Append(Child(lines, ship_), u"1", u"8");
+  Select(lines, 2);
+  Type(u"LINE", u"POS", u"9");
+  Delete(lines, 3);
+  uint32_t events = 0;
+  on_event_ = [&](uint32_t event, void* object, void*) {
+    if (event != kEventBeforeRowDelete || object != lines || ++events != 2) return 0;
+    EXPECT_EQ(GinstUpdateCardF(lines, nullptr, false), kInUse);
+    for (const uint32_t line : {1, 2, 3}) {
+      Select(lines, line);
+      Append(Child(lines, ship_), u"5", u"50");
+      Delete(Child(lines, ship_), 1);
+      EXPECT_EQ(GinstUpdateCardF(Child(lines, ship_), nullptr, false), kSuccess);
+    }
+    return 0;
+  };
+  EXPECT_EQ(GinstUpdateCardF(lines, nullptr, false), kSuccess);
+  EXPECT_EQ(events, 2u);
+  EXPECT_THAT(Rows("SELECT POS,SEQ,QTY FROM SHIPMENTS WHERE ORDNO=1 ORDER BY 1,2"),
+              ElementsAre("1|5|50", "4|5|50", "9|2|7", "9|5|50"));
+}
+
+// The table has no keys that would refuse the second of two.
+TEST_ON_BOTH(WritingLines, DetailsThatAHandlerSavesBeforeTheirNewLineAreStoredOnce) {
+  ASSERT_EQ(Run(u"DROP TABLE SHIPMENTS") |
+                Run(u"CREATE TABLE SHIPMENTS(ORDNO INTEGER, POS INTEGER, SEQ INTEGER, QTY VARCHAR(10))"),
+            kSuccess);
+  uint32_t position = 2;
+  for (const uint32_t moment : {kEventBeforeCardUpdate, kEventBeforeRowUpdate, kEventAfterRowUpdate}) {
+    SCOPED_TRACE(moment);
+    _CardInstS* order = ReadOrder(u"1");
+    _GrpInstS *root = CardInstGetRootGInstH(order), *lines = LinesOf(order);
+    Append(lines, Number(++position).c_str(), u"nib");
+    Append(Child(lines, ship_), u"1", u"9");
+    ASSERT_EQ(GinstExSelGInstF(root, true, false), kSuccess);
+    Type(u"ORD", u"NAME", Number(position).c_str());
+    bool is_done = false;
+    on_event_ = [&](uint32_t event, void*, void*) {
+      if (event != moment || std::exchange(is_done, true)) return 0;
+      EXPECT_EQ(GinstUpdateCardF(Child(lines, ship_, position), nullptr, false), kSuccess);
+      return 0;
+    };
+    EXPECT_EQ(Save(order), kSuccess);
+    on_event_ = nullptr;
+    EXPECT_FALSE(CardInstIsModifiedB(order)) << Describe(order);
+    EXPECT_THAT(Rows("SELECT POS,SEQ,QTY FROM SHIPMENTS ORDER BY POS DESC"),
+                testing::Contains(std::to_string(position) + "|1|9").Times(1));
+    CardInstDelCardInstF(order);
+  }
+}
+
 // A handler has gone to another order. The next details want theirs back in the fields, and on the way there
 // the card may go.
 TEST_F(WritingLines, AHandlerCanDeleteTheCardWhenItsMastersAreBroughtBack) {
