@@ -138,6 +138,9 @@ const char16_t* FormGetGrpNamePsz(Form* form);
 _GCtlInstS* FormGetCtlSetH(Form* form);
 
 _FldS* FormCurFldH(Form* form);  // a button or picture that takes the focus does not change it
+// Returns whether the user has left the current field for another form, and has come back only to a button or
+// a picture.
+bool FormIsFieldLeftB(Form* form);
 // These tell of the control that has the focus on this form. They return 0 and null while a classic field has
 // it.
 uint32_t FormGetCurCtlKindU(Form* form);

@@ -165,14 +165,14 @@ bool Save(Leaving saving) {
 }
 
 // A text that has been typed to search by it is no part of the record: until the end of the scope its field
-// holds what the record has there.
+// holds what the record has there. One that may be a change, too, stays in the record, to be asked about.
 class SoughtText {
  public:
-  explicit SoughtText(_FldS* field) : field_(FldValidHndH(field)) {
+  explicit SoughtText(_FldS* field, bool may_be_change = false) : field_(FldValidHndH(field)) {
     if (!field_) return;
     state_ = field->state;
     value_.assign(field->Value().Bytes().begin(), field->Value().Bytes().end());
-    TakeOutOfRecord(*field);
+    if (!may_be_change) TakeOutOfRecord(*field);
     is_owed_ = FldIsValChgB(field);
   }
   ~SoughtText() {
@@ -317,13 +317,13 @@ uint32_t PrgChkIfAnyChgF(_FldS* except, uint64_t argument) {
       PrgTriggerEventUl(kEventChangeCheck, EventNumber(count), EventNumber(argument)));
 }
 
-ResultCode actions::MayLeaveRecord(_FldS* except, bool is_search) {
+ResultCode actions::MayLeaveRecord(_FldS* except, bool is_search, bool may_be_change) {
   if (HalfWrittenRecord::Exists()) return kAlreadyShown;
   if (FldCloseMemoF() != kSuccess) return kAlreadyShown;  // what was typed there is a change, too
   const FieldRef field(FldValidHndH(except));
   auto outcome = Outcome::kNothingChanged;
   {
-    const SoughtText sought(except);
+    const SoughtText sought(except, may_be_change);
     outcome = SettleChanges(is_search);
     // An earlier save is committed now: if that fails, only the record's form can bring it back.
     const bool is_within_action = Program().record_writes > 0;

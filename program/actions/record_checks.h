@@ -24,7 +24,7 @@ enum class Outcome { kNothingChanged, kSaved, kDropped, kStays };
 Outcome SettleChanges(bool is_search = false);
 // Asks about unsaved changes before the record is left, as PrgChkBeforeCardChgF does. Before a search the
 // question says so, and Yes is not its default.
-ResultCode MayLeaveRecord(_FldS* except, bool is_search);
+ResultCode MayLeaveRecord(_FldS* except, bool is_search, bool may_be_change = false);
 siblings::Form* FormOf(const _FldS& field);  // the list form, or else the record form
 // Replaces a text that was typed to search by it with what the record has in that field. No event tells of a
 // change.

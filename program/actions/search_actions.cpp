@@ -40,9 +40,14 @@ void SelectRow(uint32_t row) {
 }  // namespace
 
 void SearchByCurrentField() {
-  const FieldRef field(siblings::FormCurFldH(siblings::FormWithFocusH()));
+  siblings::Form* form = siblings::FormWithFocusH();
+  const FieldRef field(siblings::FormCurFldH(form));
   if (!field) return ShowFailure(u"$SNE");
-  if (MayLeaveRecord(field.Get(), true) != kSuccess || !field) return;
+  // Who changes a field, goes into the list and presses a button of the record's form is asked about that
+  // change, too, unless it is all that stands in an empty form.
+  const bool is_change = siblings::FormIsFieldLeftB(form) &&
+                         (!Program().record_is_missing || PrgChkIfAnyChgF(field.Get(), 0) != 0);
+  if (MayLeaveRecord(field.Get(), true, is_change) != kSuccess || !field) return;
   const std::u16string sought(field.Get()->type == kFldRaw ? u"" : field.Get()->Value().Text());
   MacroExecDirectSearchV(field.Get());
   if (field) SettleSoughtText(*field.Get(), sought);

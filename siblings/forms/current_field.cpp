@@ -245,6 +245,7 @@ void forms::NoteFocus(FormRecord& form) {
 void forms::TakeFocus(FormRecord& form) {
   const uint32_t moves = form.moves;
   const bool has_arrived = Arrive(form);
+  form.is_field_left = form.IsOutsideFields() && (has_arrived || form.is_field_left);
   if (Activate(form) != kSuccess || form.moves != moves) return;
   const bool needs_field = !form.current.Get() && !form.Control() && !form.IsReadOnlyGrid();
   if (needs_field) {
@@ -263,6 +264,8 @@ void forms::EndDrag(FormRecord& form) {
 _FldS* FormCurFldH(Form* handle) {
   return Ask(handle, [](const FormRecord& form) { return form.current.Get(); });
 }
+
+bool FormIsFieldLeftB(Form* form) { return Ask(form, &FormRecord::is_field_left); }
 
 _CtlInstS* FormGetCurCtlInstH(Form* form) { return Ask(form, &FormRecord::Control); }
 

@@ -81,7 +81,8 @@ struct FormRecord {
   _CtlInstS* control = nullptr;  // the one that has the focus, or gets it back
   uint32_t moves = 0;            // counts them, to tell whether a handler has moved on
   bool is_checking = false;
-  bool has_focus = false;  // the surface itself has it
+  bool has_focus = false;      // the surface itself has it
+  bool is_field_left = false;  // for another form, from which the user has come back to a button
   bool wants_caret = false, owns_caret = false;
   Point caret, anchor, selection_end;
   KeptField selected;

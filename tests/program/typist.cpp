@@ -721,6 +721,45 @@ TEST_F(ShopKeys, ASearchByAnEmptyFieldDoesNotHideWhatTheSaveHasPutThere) {
   EXPECT_EQ(PrgChkIfAnyChgF(nullptr, 0), 0u);
 }
 
+// The button belongs to the record's form. There the field that the user has left is still the current one.
+TEST_F(ShopKeys, TheFindButtonAsksAboutAFieldThatWasLeftForTheList) {
+  ASSERT_EQ(LogIn(u"SUPPLIERS", u"BEN"), kSuccess);
+  const auto type = [](const char16_t* name, const char16_t* text) {
+    siblings::FormMakeFldCurF(Program().record_form, FldGrpFindFldH(u"SUPPLIER", name), 0,
+                              siblings::kFormSelectAll, 0);
+    driver::TypeText(text);
+    PrgMsgLoopB(false, false);
+  };
+  const struct {
+    bool is_new;
+    const char16_t *name, *field, *typed;
+    int32_t answer;     // 0: there is no question
+    const char* found;  // the only one that is stored with what was typed
+  } kCases[] = {{false, u"", u"CITY", u"Roma", kAnswerYes, "4"},
+                {false, u"", u"CITY", u"Leeds", kAnswerNo, "2"},
+                {false, u"", u"SUPPLIER_ID", u"3", 0, "3"},
+                {true, u"Carta Nova", u"CITY", u"Lund", kAnswerYes, "7"},
+                {true, u"Carta Nova", u"CITY", u"Lyon", kAnswerNo, "1"},
+                {true, u"", u"CITY", u"Firenze", 0, "3"}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(Utf8(c.typed));
+    PrgProcessActionL(c.is_new ? kActNewRecord : MacroFindMacroByNameU(u"OPENING"), 0);
+    if (*c.name) type(u"SUPPLIER_NAME", c.name);
+    type(c.field, c.typed);
+    driver::PressKey(VK_F1 + 5);
+    PrgMsgLoopB(false, false);
+    ASSERT_EQ(siblings::FormWithFocusH(), Program().list_form);
+    if (c.answer) boxes_->Answer({c.answer});
+    driver::Click(driver::Find({.window_class = u"BUTTON", .id = kActDirectSearch}), {5, 5});
+    PrgMsgLoopB(false, false);
+    EXPECT_EQ(Boxes().size(), c.answer ? 1u : 0u);
+    const string condition = Utf8(c.field) + "='" + Utf8(c.typed) + "'";
+    EXPECT_THAT(Rows(("SELECT SUPPLIER_ID FROM SUPPLIERS WHERE " + condition).c_str()),
+                testing::ElementsAre(c.found));
+    EXPECT_EQ(Utf8(TrimLeft(FldGrpFindFldH(u"SUPPLIER", u"SUPPLIER_ID")->Value().Text())), c.found);
+  }
+}
+
 // What is typed after an action replaces the value, in the column where the user stands.
 TEST_F(ShopKeys, AnActionLeavesTheFieldReadyForANewAnswer) {
   RegisterScripts();
