@@ -3,6 +3,7 @@
 #include "fields/definitions/field.h"
 #include "program/actions/handlers.h"
 #include "program/actions/record_checks.h"
+#include "program/macros/search.h"
 #include "siblings/forms.h"
 #include "zqkrnl/fldprop.h"
 #include "zqkrnl/fldval.h"
@@ -43,6 +44,8 @@ void SearchByCurrentField() {
   siblings::Form* form = siblings::FormWithFocusH();
   const FieldRef field(siblings::FormCurFldH(form));
   if (!field) return ShowFailure(u"$SNE");
+  // Nobody has typed there to search by it. This only tells why not.
+  if (!search::IsOffered(field.Get())) return MacroExecDirectSearchV(field.Get());
   // Who changes a field, goes into the list and presses a button of the record's form is asked about that
   // change, too, unless it is all that stands in an empty form.
   const bool is_change = siblings::FormIsFieldLeftB(form) &&

@@ -817,6 +817,19 @@ TEST_F(ShopKeys, EnterBeginsALineInAMemo) {
   EXPECT_EQ(Utf8(TrimRight(note->value)), "one\rtwo");
 }
 
+TEST_F(ShopKeys, ATextStaysWhereNobodyCanSearchByIt) {
+  ASSERT_EQ(LogIn(u"CUSTOMERS", u"BEN"), kSuccess);
+  PrgProcessActionL(MacroFindMacroByNameU(u"OPENING"), 0);
+  _FldS* note = FldGrpFindFldH(u"CUSTOMER", u"NOTE");
+  siblings::FormMakeFldCurF(Program().record_form, note, 0, siblings::kFormSelectAll, 0);
+  driver::TypeText(u"pays late");
+  driver::PressKey(VK_F1 + 2);
+  PrgMsgLoopB(false, false);
+  EXPECT_THAT(Boxes(), testing::ElementsAre(testing::HasSubstr("The search can't be made.")));
+  EXPECT_EQ(Utf8(TrimRight(note->value)), "pays late");
+  EXPECT_NE(PrgChkIfAnyChgF(nullptr, 0), 0u);
+}
+
 INSTANTIATE_TEST_SUITE_P(Seeds, Typist, testing::Range(0u, 6u));
 
 }  // namespace
