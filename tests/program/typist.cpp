@@ -379,9 +379,8 @@ class Typist : public WithShop, public testing::WithParamInterface<uint32_t> {
   }
 
   void Save() {
-    for (const Column& column : form_.columns) {  // what the keys have reached in an open list counts
-      if (column.kind == kChoice) SendMessageW(WindowsOf(column)[0], CB_SHOWDROPDOWN, false, 0);
-    }
+    for (const Column& column : form_.columns)  // what the keys have reached in an open list counts
+      SendMessageW(WindowsOf(column)[0], CB_SHOWDROPDOWN, false, 0);
     Record line, shown = ShownRecord();
     const bool has_line = &form_ == &kForms[2] && siblings::FormWithFocusH() == Program().list_form &&
                           !FldIsValNullB(FldGrpFindFldH(kLines.group, u"LINE_NO"));
