@@ -66,8 +66,8 @@ ZQ_API ResultCode GinstReadChildrenF(_GrpInstS* instance);
 // These write with the statements of the instance's card group, and return kBadParameter without one.
 // `status` may be null. A line whose row is gone, or is not found because a part of its key is empty, returns
 // kBadRecord. While a line is inserted or deleted, a handler can't write it once more, neither alone nor with
-// its whole list or a master, nor what is still to be inserted below it: that returns kInUse. What lies below
-// a line whose row comes, or gets its new key, later in the save is written then.
+// its whole list or a master, nor what is still to be inserted below it: that returns kInUse. What he writes
+// below a line whose row comes, or gets its new key, later in the save returns 0 and is stored then.
 ZQ_API ResultCode GinstInsertCardF(_GrpInstS* instance, ResultCode* status, bool show_errors);  // all lines
 ZQ_API ResultCode GinstUpdateCardF(_GrpInstS* instance, ResultCode* status, bool show_errors);
 // Writes only the current line. Returns kBadParameter unless the instance is a list that keeps its deleted

@@ -23,7 +23,8 @@ enum class Outcome { kNothingChanged, kSaved, kDropped, kStays };
 // still stands in the form, and what was saved before may still be undone.
 Outcome SettleChanges(bool is_search = false);
 // Asks about unsaved changes before the record is left, as PrgChkBeforeCardChgF does. Before a search the
-// question says so, and Yes is not its default.
+// question says so, and Yes is not its default. The text in `except`, which may be null, was typed to search
+// by it, and is no change of the record. With `may_be_change` it is asked about, too.
 ResultCode MayLeaveRecord(_FldS* except, bool is_search, bool may_be_change = false);
 siblings::Form* FormOf(const _FldS& field);  // the list form, or else the record form
 // Replaces a text that was typed to search by it with what the record has in that field. No event tells of a

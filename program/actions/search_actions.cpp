@@ -44,7 +44,8 @@ void SearchByCurrentField() {
   siblings::Form* form = siblings::FormWithFocusH();
   const FieldRef field(siblings::FormCurFldH(form));
   if (!field) return ShowFailure(u"$SNE");
-  // Nobody has typed there to search by it. This only tells why not.
+  // By some fields, such as long notes, nobody can search. What was typed there stays in the record, and the
+  // user is only told why there is no search.
   if (!search::IsOffered(field.Get())) return MacroExecDirectSearchV(field.Get());
   // Who changes a field, goes into the list and presses a button of the record's form is asked about that
   // change, too, unless it is all that stands in an empty form.

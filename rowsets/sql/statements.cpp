@@ -15,13 +15,14 @@ namespace {
 
 constexpr uint32_t kLineNotSaved = Place(Module::ginstdb, 2);
 
-// Stands for the save of an instance with all below it. What handlers of the last event do is left to the
-// next save.
+// Stands for the save of an instance with all below it, up to the last event: what handlers do there is left
+// to the next save.
 class SaveUnderWay {
  public:
   explicit SaveUnderWay(_GrpInstS& top) : top_(top), outer_(std::exchange(innermost_, this)) {}
   ~SaveUnderWay() { innermost_ = outer_; }
   SaveUnderWay(const SaveUnderWay&) = delete;
+  // Returns whether any save that is under way writes the instance.
   static bool Reaches(const _GrpInstS& instance) {
     for (const SaveUnderWay* each = innermost_; each; each = each->outer_) {
       const _GrpInstS* top = &instance;
@@ -85,11 +86,16 @@ bool LinesInWrite::AreIn(const _GrpInstS& instance, uint64_t line, bool inserts)
     const bool is_stored = each->stored_groups_ == kAllGroups;
     if (!held || (is_stored && inserts)) continue;
     if (is_stored && held == &instance && held->IsVertical()) return false;
+
+    // What is to be written may lie below the held line, in one of its card groups. Below the lines of a
+    // whole list that is held, all is stored, or waits for its line (WaitsForMaster).
     const _GrpInstS* detail = &instance;
     while (detail && detail->father != held) detail = detail->father;
     if (detail && detail->father_bookmark == each->line_)
       return inserts || detail->card_group->id >= each->stored_groups_;
-    if (detail && each->line_ == 0) return inserts;  // it is stored, or waits for its line
+    if (detail && each->line_ == 0) return inserts;
+
+    // Or it may be the held line itself, or hold it.
     uint64_t own = each->line_;
     for (; held && held != &instance; held = held->father) own = held->father_bookmark;
     if (held && !is_stored && (own == 0 || line == 0 || own == line)) return true;
@@ -98,8 +104,6 @@ bool LinesInWrite::AreIn(const _GrpInstS& instance, uint64_t line, bool inserts)
 }
 
 bool WaitsForMaster(_GrpInstS& instance) {
-  const cards::PathShown path(instance);
-  if (path.result()) return false;  // a handler may have deleted the instance
   for (_GrpInstS* master = instance.father; master; master = master->father) {
     const bool comes_later = !HasRow(*master) && SaveUnderWay::Reaches(*master);
     if (!comes_later && master->state != kLineDeleted && !HasLaterKey(*master)) continue;

@@ -101,8 +101,8 @@ struct Outcome {
 };
 
 // Stands for a line that a handler can't write up to the end of the scope, neither alone nor with its whole
-// list or a master. It is being inserted, and would be so twice, like what is still to come below it. Or it
-// is being deleted, and its events would come again and again.
+// list or a master. While it is inserted, another write would insert it once more, and so with what is still
+// to be inserted below it. While it is deleted, another write would raise the events of that again and again.
 class LinesInWrite {
  public:
   static constexpr uint32_t kAllGroups = ~0u;
@@ -114,8 +114,8 @@ class LinesInWrite {
   LinesInWrite(const LinesInWrite&) = delete;
   // Notes how many card groups below the line are stored. With kAllGroups the line can be written again.
   void NoteStored(uint32_t groups) { stored_groups_ = groups; }
-  // Returns whether a write of that line and all below it would reach any that can't be written. One that
-  // `inserts` does so with what is stored, too.
+  // Returns whether a write of that line and all below it is one of those that a handler can't do now. With
+  // `inserts` it inserts everything, also what is stored already.
   static bool AreIn(const _GrpInstS& instance, uint64_t line, bool inserts);
 
  private:
@@ -127,7 +127,8 @@ class LinesInWrite {
 };
 
 // Returns whether a statement can't reach the rows of the instance yet: a master is deleted, or its row
-// comes, or gets its new key, only later in the save. The next round writes what is left then.
+// comes, or gets its new key, only later in the save. Then the instance counts as edited, so that the next
+// round of the save comes back to it. The masters are in their fields.
 bool WaitsForMaster(_GrpInstS& instance);
 
 // The writing of one instance. Each step returns whether the work goes on, and keeps the first failure. A

@@ -563,7 +563,12 @@ Outcome WriteChanges(_GrpInstS& instance, const Statements& sql, Extent extent, 
   Cursors cursors;
   if (!write.Check(kSuccess) || !(changes || has_changes_below) || !HasNewEdits(instance))
     return write.outcome;
-  const bool must_wait = sql.bind_masters && WaitsForMaster(instance);
+  // Handlers may have moved the masters, and may delete the instance while these are brought back.
+  const auto waits = [&] {
+    const cards::PathShown path(instance);
+    return !path.result() && WaitsForMaster(instance);
+  };
+  const bool must_wait = sql.bind_masters && waits();
   if (!write.Check(kSuccess) || must_wait) return write.outcome;
   const bool is_again = instance.AwaitsReset();
   if (!is_again && !OpenCursors(write, changes, cursors)) return write.outcome;

@@ -235,7 +235,8 @@ TEST_ON_BOTH(MovedRows, ARecordBelowAMasterHasItsFormerKeyBehindASaveThatFails) 
   EXPECT_THAT(Rows("SELECT ORDNO,BILLNO FROM BILLS ORDER BY ORDNO"), ElementsAre("1|7", "2|5"));
 }
 
-// The handler's save is one of its own. Only the move lies before it.
+// The handler saves just after the row has moved. With that he ends the first part of the save, in which
+// nothing but the move has happened.
 TEST_ON_BOTH(MovedRows, AMoveThatARollbackHasTakenBackIsMadeAgainWhenAHandlerHasSavedBehindIt) {
   _CardInstS* order = ReadOrder(u"1");
   Renumber(LinesOf(order), "2", u"7");

@@ -302,8 +302,8 @@ TEST_ON_BOTH(WritingLines, AHandlerCanSaveWhatIsStoredOfANewRecord) {
               ElementsAre("1|1|5", "1|12|new", "1|13|new", "1|14|new", "2|1|6", "2|2|7", "2|14|new"));
 }
 
-// The event is that of the last line. What lies below the others is stored at once, or with its line: one has
-// got another key, and its row moves later in the save, and one is new.
+// Line 3 is deleted. Of the other lines one is stored, one has got another key, and its row moves later in
+// the save, and one is new.
 TEST_ON_BOTH(WritingLines, AHandlerCanSaveWhatLiesBelowOtherLinesWhileOneIsDeleted) {
   _GrpInstS* lines = LinesOf(ReadOrder(u"1"));
   Append(lines, u"3", u"nib");
@@ -331,7 +331,7 @@ TEST_ON_BOTH(WritingLines, AHandlerCanSaveWhatLiesBelowOtherLinesWhileOneIsDelet
               ElementsAre("1|5|50", "4|5|50", "9|2|7", "9|5|50"));
 }
 
-// The table has no keys that would refuse the second of two.
+// Without keys the table would take the same row twice.
 TEST_ON_BOTH(WritingLines, DetailsThatAHandlerSavesBeforeTheirNewLineAreStoredOnce) {
   ASSERT_EQ(Run(u"DROP TABLE SHIPMENTS") |
                 Run(u"CREATE TABLE SHIPMENTS(ORDNO INTEGER, POS INTEGER, SEQ INTEGER, QTY VARCHAR(10))"),
@@ -360,8 +360,8 @@ TEST_ON_BOTH(WritingLines, DetailsThatAHandlerSavesBeforeTheirNewLineAreStoredOn
   }
 }
 
-// A handler has gone to another order. The next details want theirs back in the fields, and on the way there
-// the card may go.
+// A handler goes to another order. Before the next details are written, their own order comes back into the
+// fields, and another handler deletes the card meanwhile.
 TEST_F(WritingLines, AHandlerCanDeleteTheCardWhenItsMastersAreBroughtBack) {
   _CardDefS* orders = AddCard(u"Orders");
   _CardGrpS* order = AddCardGroup(orders, nullptr, {u"ORD"});
